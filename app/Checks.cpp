@@ -39,22 +39,24 @@ void ThrowIfFailed(const char* setting, const std::string& path, int error) {
     if (error) throw InvalidArgumentError(Format("--{0} {1}: {2}", setting, path, std::strerror(error)));
 }
 
-/// Checks the files and folders that the client reads.
+/// Checks that all files and folders that the client reads exist and can be read.
 void CheckSources(const Settings& settings) {
     struct Source {
         const char* setting;
         const std::string& path;
         bool isFolder;
     };
+    constexpr bool File = false, Folder = true;
     const Source sources[] = {
-        {"content", settings.content, true},        {"libraries", settings.libraries, true},
-        {"deployment", settings.deployment, false}, {"authority", settings.authority, false},
-        {"microphone", settings.microphone, false}, {"robot", settings.robot, false}};
+        {"content", settings.content, Folder},     {"libraries", settings.libraries, Folder},
+        {"deployment", settings.deployment, File}, {"authority", settings.authority, File},
+        {"microphone", settings.microphone, File}, {"robot", settings.robot, File}};
     for (const auto& [setting, path, isFolder] : sources) {
         if (!path.empty()) ThrowIfFailed(setting, path, CheckReadable(path, isFolder));
     }
 }
 
+/// Checks that the file with the deployment's keys and hosts is valid JSON.
 void CheckDeployment(const Settings& settings) {
     if (settings.deployment.empty()) return;
     try {
@@ -80,23 +82,27 @@ void CheckTargets(const Settings& settings) {
 }  // namespace
 
 void CheckSettings(const Settings& settings) {
-    GetBuildProfile();  // throws an error if the profile is invalid
+    // Throws an error if the profile is invalid.
+    GetBuildProfile();
     CheckSources(settings);
     CheckDeployment(settings);
     CheckTargets(settings);
 }
 
+/// Reserves the data folders of `settings.user`. If another client is already using them, both share the
+/// folders of a user whom the settings name. Otherwise, changes `settings.user` to a guest whose folders are
+/// free.
 void ReserveUserFolders(Settings& settings) {
-    const bool isNamed = !settings.user.empty();
+    const bool isUserNamed = !settings.user.empty();
     bool isOtherRunning = false;
     try {
-        // Lock() reserves the folders of the user whom the settings name.
+        // Lock() always reserves the folders of the current `settings.user`.
         bool isReserved = folders::Lock();
         isOtherRunning = !isReserved;
 
         // Find a free guest user, unless the settings name a user. The numbers begin with 2, because the
         // first client runs without a user name.
-        for (int number = 2; !isReserved && !isNamed; ++number) {
+        for (int number = 2; !isReserved && !isUserNamed; ++number) {
             settings.user = Format("guest{0}", number);
             settings.isGuest = true;
             isReserved = folders::Lock();
@@ -107,5 +113,5 @@ void ReserveUserFolders(Settings& settings) {
     }
     if (isOtherRunning)
         std::fprintf(stderr, "Another client is already running; this one %suses the data of the user %s\n",
-                     isNamed ? "also " : "", settings.user.c_str());
+                     isUserNamed ? "also " : "", settings.user.c_str());
 }

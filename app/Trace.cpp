@@ -16,6 +16,7 @@ namespace {
 /// Returns the name of the type of a message's payload, without its namespaces. If the payload is a shared
 /// pointer, returns the name of the type that it points to.
 std::string PayloadType(const engine::Message& message) {
+    // The type of a shared pointer ends with the other type's name in angle brackets.
     constexpr std::string_view Pointer = "shared_ptr<";
     std::string type = message.payload.KindName();
     const size_t pointer = type.find(Pointer);
@@ -23,16 +24,19 @@ std::string PayloadType(const engine::Message& message) {
         const size_t target = pointer + Pointer.size();
         type = type.substr(target, type.rfind('>') - target);
     }
+    // In the engine's type names, dots separate namespaces.
     return type.substr(type.find_last_of('.') + 1);
 }
 
 }  // namespace
 
+/// Writes each message on the message bus to a file, as a line of JSON.
 void TraceMessages(engine::Application& application, const std::string& file) {
     const auto out = std::make_shared<std::ofstream>(file);
     if (!*out) throw engine::InvalidArgumentError("Can't write the trace to " + file);
     application.bus.SetTrace([out, &clock = application.clock](const engine::Message& message) {
         engine::JsonData line;
+        // The time in seconds, to the millisecond.
         line["t"] = std::round(clock.Time() * 1000) / 1000;
         line["topic"] = message.topic;
         if (const auto event = message.payload.GetShared<Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent>())

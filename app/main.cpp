@@ -35,6 +35,7 @@ using namespace engine;
 /// Starts the engine's parts, and stops them in the destructor. Within a frame, the parts run in the order in
 /// which they were started.
 struct Engine {
+    /// Starts the parts in the order in which they run in a frame.
     explicit Engine(Application& application) {
         assets::Start(application);
         input::Start(application);
@@ -47,6 +48,7 @@ struct Engine {
         web::Start(application);
     }
     ~Engine() {
+        // The other parts have nothing to stop.
         web::Stop();
         media::Stop();
         render::Stop();
@@ -54,6 +56,7 @@ struct Engine {
     }
 };
 
+/// Quits the client when it has run for this time.
 void QuitAfter(Application& application, double seconds) {
     application.AddStep(FrameMoment::FrameEnd, [&application, seconds] {
         if (application.clock.RealTime() >= seconds) application.Quit();
@@ -63,10 +66,12 @@ void QuitAfter(Application& application, double seconds) {
 /// Makes Ctrl-C quit the client at the end of the frame, as closing the window does. A second Ctrl-C kills
 /// the process at once.
 void QuitOnSignals(Application& application) {
+    // The flag is static because a signal handler can't have captures.
     static std::atomic<bool> isAskedToQuit{false};
     struct sigaction action {};
     action.sa_handler = [](int) { isAskedToQuit = true; };
-    // SA_RESETHAND: the second signal has its default effect, which kills the process.
+    // SA_RESETHAND: the second signal has its default effect, which kills the process. SA_RESTART: system
+    // calls that the first signal interrupts go on.
     action.sa_flags = SA_RESETHAND | SA_RESTART;
     for (const int signal : {SIGINT, SIGTERM}) sigaction(signal, &action, nullptr);
     application.AddStep(FrameMoment::FrameEnd, [&application] {
@@ -77,6 +82,7 @@ void QuitOnSignals(Application& application) {
 /// Runs the script of `robot`, which uses the client as a user would. Quits the client when a step fails and,
 /// if `quitAfter` is true, also after the last step.
 void RunRobot(Application& application, ui::Robot& robot, bool quitAfter) {
+    // The robot's input arrives at the same moment of the frame as that of real devices.
     application.AddStep(FrameMoment::Devices, [&application, &robot, quitAfter] {
         robot.Update();
         if (!robot.Done()) return;
@@ -92,7 +98,8 @@ std::string DefaultRobotScript() {
     return files::Exists(file) ? files::Read(file) : "";
 }
 
-/// Opens a scene. If that fails, sets `failure` to the reason and quits the client.
+/// Opens a scene. If that fails, sets `failure` to the reason and quits the client. `failure` must exist
+/// until the client has quit.
 void OpenScene(Application& application, const std::string& name, std::string& failure) {
     const auto load = Catalog::OfClient().LoadScene(name, SceneMode::Single);
     load->Then([&application, &failure, name](LoadRequest& scene) {
@@ -102,14 +109,16 @@ void OpenScene(Application& application, const std::string& name, std::string& f
     });
 }
 
+/// Runs the client until it quits. Throws an error if its first scene can't be opened, or if a step of the
+/// robot's script fails.
 void Run(const Settings& settings) {
     std::optional<ui::Robot> robot;
     const bool hasScript = !settings.robot.empty();
     // In a headless or scripted client, a robot takes the user's place: it agrees to the terms and signs in.
     if (settings.headless || hasScript)
         robot.emplace(hasScript ? files::Read(settings.robot) : "", DefaultRobotScript());
-    // Why the first scene couldn't be opened.
-    std::string failure;
+    // Set by OpenScene() if the first scene can't be opened.
+    std::string sceneFailure;
 
     Application application;
     QuitOnSignals(application);
@@ -120,6 +129,7 @@ void Run(const Settings& settings) {
 
     Telvo::Zuzi::QEL::RegisterClient();
     RegisterSamples();
+    // For a phone, this only simulates the gyroscope.
     if (GetBuildProfile() != BuildProfile::Desktop) SimulatedHeadset::Start(application);
     if (!settings.trace.empty()) TraceMessages(application, settings.trace);
     if (settings.seconds > 0) QuitAfter(application, settings.seconds);
@@ -127,10 +137,10 @@ void Run(const Settings& settings) {
     // settings limit its time.
     const bool quitsAfterScript = hasScript && settings.headless && settings.seconds == 0;
     if (robot) RunRobot(application, *robot, quitsAfterScript);
-    OpenScene(application, settings.scene.empty() ? "Boot" : settings.scene, failure);
+    OpenScene(application, settings.scene.empty() ? "Boot" : settings.scene, sceneFailure);
     application.Run();
 
-    if (!failure.empty()) throw std::runtime_error(failure);
+    if (!sceneFailure.empty()) throw std::runtime_error(sceneFailure);
     // Steps of the script that are left now count as a failure.
     if (robot) robot->End();
     if (!settings.picture.empty()) render::SaveScreenshot(settings.picture);

@@ -44,7 +44,7 @@ private:
     void Apply();
     void ShowState(engine::ui::Button& button) const;
     void Glow(const std::string& mode) const;
-    void SetCulling(bool hides);
+    void SetCulling(bool isOn);
 
     /// Names of the buttons whose effects are on.
     std::set<std::string> m_on;

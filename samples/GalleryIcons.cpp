@@ -16,8 +16,10 @@ void GalleryIcons::OnStarted() {
     if (!engine::Settings::Get().deployment.empty()) StartTask(ShowDownload());
 }
 
+/// Shows in each image below this object the icon that it's named after.
 engine::Task<> GalleryIcons::ShowIcons() {
     const auto atlases = engine::Ref(MetaCore::AtlasManager::Instance());
+    // Wait until the pictures that contain all icons have loaded.
     co_await engine::Until([atlases] { return atlases->IconAtlas && atlases->HeadIconAtlas; });
     for (Image* image : Owner().GetComponentsBelow<Image>()) {
         const std::string& name = image->Owner().Name();
@@ -26,7 +28,9 @@ engine::Task<> GalleryIcons::ShowIcons() {
     }
 }
 
+/// Shows a picture from the local server.
 engine::Task<> GalleryIcons::ShowDownload() {
+    // Read the server's address.
     ServiceManager::RegisterServiceStatic();
     const auto environments = ServiceManager::Get<Environment::Protocol::IEnvironmentManager>();
     environments->SetEnvironment(Environment::Protocol::ONLINE_ENVIRONMENT);

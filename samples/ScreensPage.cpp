@@ -20,6 +20,7 @@ using Telvo::APPFramework::ServiceManager;
 
 namespace {
 
+/// Returns the state's name as the page shows it.
 const char* NameOf(MediaState state) {
     static const std::map<MediaState, const char*> names{
         {MediaState::NOT_READY, "未就绪"}, {MediaState::READY, "就绪"},    {MediaState::END, "已结束"},
@@ -28,6 +29,7 @@ const char* NameOf(MediaState state) {
     return names.at(state);
 }
 
+/// Returns the time as minutes and seconds, such as "1:05".
 std::string FormatTime(int milliseconds) {
     const int seconds = milliseconds / 1000;
     const char* leadingZero = seconds % 60 < 10 ? "0" : "";
@@ -38,13 +40,14 @@ std::string FormatTime(int milliseconds) {
 
 // --- One player
 
+/// Creates the media player, and connects it with the buttons and the slider.
 void PlayerPanel::OnStarted() {
     const auto manager = ServiceManager::Get<Media::Protocol::IMediaPlayerManager>();
     m_player = manager->CreateMediaPlayer(*thing, provider);
     m_player->url = "films/Ostrel.mp4";
     m_player->targets = targets;
-    m_player->useOrbixAudio = true;
-    Listen();
+    m_player->useOrbixAudio = true;  // the sound comes from `thing`
+    SubscribeToEvents();
 
     // Make the UI images transparent until the first video frame, so that the dark background is visible.
     for (const auto& target : targets) {
@@ -59,29 +62,32 @@ void PlayerPanel::OnStarted() {
     for (const std::string& name : lacks)
         buttons->Find(name)->GetComponent<ui::Button>()->SetInteractable(false);
     for (const std::string& name : on) Switch(name, true);
-    const auto seek = [this](float part) {
+    // The slider goes from 0 to 1. Live streams have no duration, and can't seek.
+    const auto seek = [this](float share) {
         const int duration = m_player->GetDuration();
-        if (duration > 0) m_player->SeekTo(static_cast<int>(part * static_cast<float>(duration)));
+        if (duration > 0) m_player->SeekTo(static_cast<int>(share * static_cast<float>(duration)));
     };
     position->onValueChanged += {this, seek};
 }
 
-void PlayerPanel::Listen() {
+/// Shows the player's events from now on.
+void PlayerPanel::SubscribeToEvents() {
     // Returns a callback that shows the event's name.
-    const auto shows = [this](const char* event) {
+    const auto showWhenCalled = [this](const char* event) {
         return Delegate<void()>(this, [this, event] { ShowEvent(event); });
     };
-    m_player->OnResize = shows("换了尺寸");
-    m_player->OnReady = shows("就绪");
-    m_player->OnEnd = shows("结束");
-    m_player->OnVideoFirstFrameReady = shows("第一帧");
-    m_player->OnVideoBuffering = shows("缓冲");
-    m_player->OnVideoBufferingEnd = shows("缓冲好了");
+    m_player->OnResize = showWhenCalled("换了尺寸");
+    m_player->OnReady = showWhenCalled("就绪");
+    m_player->OnEnd = showWhenCalled("结束");
+    m_player->OnVideoFirstFrameReady = showWhenCalled("第一帧");
+    m_player->OnVideoBuffering = showWhenCalled("缓冲");
+    m_player->OnVideoBufferingEnd = showWhenCalled("缓冲好了");
     m_player->OnVideoError = {this, [this](int code) { ShowEvent(Format("错误 {0}", code)); }};
     m_player->OnVideoSeiData = {
         this, [this](std::span<const uint8_t> data) { ShowEvent(Format("数据 {0}", data.size())); }};
 }
 
+/// Adds an event to those that the panel shows, and drops the oldest one if there are too many.
 void PlayerPanel::ShowEvent(const std::string& event) {
     constexpr size_t ShownEvents = 4;
     m_events.push_back(event);
@@ -91,11 +97,13 @@ void PlayerPanel::ShowEvent(const std::string& event) {
 
 void PlayerPanel::Show(const std::string& address) { m_player->Load(address); }
 
+/// Does what the button `name` stands for: calls a function of the player, or turns a switch on or off.
 void PlayerPanel::Press(const std::string& name) {
+    constexpr int TenSeconds = 10'000;  // in milliseconds
     using Action = void (*)(MediaPlayer&);
     static const std::map<std::string, Action> actions{
         {"Load", [](MediaPlayer& player) { player.Load(std::string(player.url)); }},
-        {"LoadAtTen", [](MediaPlayer& player) { player.LoadWithSeek(std::string(player.url), 10000); }},
+        {"LoadAtTen", [](MediaPlayer& player) { player.LoadWithSeek(std::string(player.url), TenSeconds); }},
         {"Play", [](MediaPlayer& player) { player.Play(); }},
         {"Pause", [](MediaPlayer& player) { player.Pause(); }},
         {"Stop", [](MediaPlayer& player) { player.Stop(); }},
@@ -109,13 +117,16 @@ void PlayerPanel::Press(const std::string& name) {
     }
 }
 
+/// Turns a setting of the player on or off, and colours its button accordingly.
 void PlayerPanel::Switch(const std::string& name, bool isOn) {
+    constexpr int KB = 1 << 10, MB = 1 << 20;
     using Set = void (*)(MediaPlayer&, bool);
     static const std::map<std::string, Set> switches{
         {"Auto", [](MediaPlayer& player, bool on) { player.autoPlay = on; }},
         {"Loop", [](MediaPlayer& player, bool on) { player.loop = on; }},
         {"Mute", [](MediaPlayer& player, bool on) { player.SetVolume(on ? 0 : 1); }},
         {"Hide", [](MediaPlayer& player, bool on) { player.SetEnabled(!on); }},
+        // The next three switches belong to the spatial sound that the player computes itself.
         {"Space", [](MediaPlayer& player, bool on) { player.SetWanosEnable(on); }},
         {"Listener",
          [](MediaPlayer& player, bool on) {
@@ -124,7 +135,7 @@ void PlayerPanel::Switch(const std::string& name, bool isOn) {
         {"Hall",
          [](MediaPlayer& player, bool on) { player.SetWanosConfig(on ? R"({"room":"hall"})" : "{}"); }},
         {"Exact", [](MediaPlayer& player, bool on) { player.SetAccurateSeek(on); }},
-        {"Probe", [](MediaPlayer& player, bool on) { player.SetMaxProbeSize(on ? 32 << 10 : 5 << 20); }}};
+        {"Probe", [](MediaPlayer& player, bool on) { player.SetMaxProbeSize(on ? 32 * KB : 5 * MB); }}};
     switches.at(name)(*m_player, isOn);
     if (isOn)
         m_on.insert(name);
@@ -137,31 +148,38 @@ void PlayerPanel::Switch(const std::string& name, bool isOn) {
         ui::Theme::Current().FindColour(isOn ? "onAccent" : "ink"));
 }
 
+/// Shows the player's state, its position in the film, and the film's size.
 void PlayerPanel::OnFrame() {
     const MediaState now = m_player->GetCurrentState();
     state->SetText(NameOf(now));
-    const int duration = m_player->GetDuration(), at = m_player->GetCurrentPosition();
+    // Both times are in milliseconds.
+    const int duration = m_player->GetDuration(), played = m_player->GetCurrentPosition();
     const int width = m_player->GetVideoWidth();
 
     std::string facts;
     const bool hasTimes = now != MediaState::NOT_READY && now != MediaState::ERROR;
     // A live stream has no duration.
-    if (hasTimes) facts = Format("{0} / {1}", FormatTime(at), duration > 0 ? FormatTime(duration) : "直播");
+    if (hasTimes)
+        facts = Format("{0} / {1}", FormatTime(played), duration > 0 ? FormatTime(duration) : "直播");
     if (width > 0) facts += Format("   {0} × {1}", width, m_player->GetVideoHeight());
     time->SetText(facts);
-    position->SetValueWithoutNotify(duration > 0 ? static_cast<float>(at) / static_cast<float>(duration) : 0);
+    position->SetValueWithoutNotify(duration > 0 ? static_cast<float>(played) / static_cast<float>(duration)
+                                                 : 0);
 }
 
 // --- All players
 
+/// Prepares what this scene needs, since it opens without the client's start-up.
 void ScreensPage::OnCreated() {
-    // Turn logging off. Usually the client's start-up does that, but this scene opens without the start-up.
+    // Turn logging off, as the start-up does.
     Logger::Shared().SetEnabled(false);
-    // For the same reason, the service that creates the players may be missing.
+    // The service that creates the players may be missing.
     std::shared_ptr<Media::Protocol::IMediaPlayerManager> manager;
     const bool isRegistered = ServiceManager::TryGet(manager);
     if (!isRegistered) ServiceManager::RegisterServiceByAssembly(Media::MediaServices());
 
+    // Give all things their meshes. The names tell what they are: the picture of a film, the cone of a
+    // loudspeaker, or a box.
     for (Renderer* thing : stage->GetComponentsBelow<Renderer>()) {
         const std::string& name = thing->Owner().Name();
         if (name == "Picture") {
@@ -175,6 +193,8 @@ void ScreensPage::OnCreated() {
     }
 }
 
+/// Loads a film in all panels. `film` is a path below the shipped content or, if it begins with "/", on the
+/// local server.
 void ScreensPage::Show(const std::string& film) {
     const bool isOnServer = film.starts_with('/');
     const std::string address = isOnServer ? Telvo::Zuzi::QEL::Deployment::Read().webHost + film : film;

@@ -35,7 +35,7 @@ public:
 private:
     using MediaPlayer = Telvo::Zuzi::QEL::MediaPlayer::MediaPlayer;
 
-    void Listen();
+    void SubscribeToEvents();
     void Press(const std::string& name);
     void Switch(const std::string& name, bool isOn);
     void ShowEvent(const std::string& event);

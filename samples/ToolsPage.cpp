@@ -20,7 +20,7 @@ void ToolsPage::OnStarted() {
     folder->onClick += [] { FolderBrowserHelper::OpenFolder(folders::Persistent() + "/Tools"); };
 
     chooser->objList = entries;
-    // `number` begins with 1.
+    // Activate the chosen environment only. `number` begins with 1.
     chooser->onChooseEnvironment = [this](int32_t number) {
         for (size_t i = 0; i < environments.size(); ++i)
             environments[i]->SetActive(static_cast<int32_t>(i) + 1 == number);
@@ -30,7 +30,9 @@ void ToolsPage::OnStarted() {
     chooser->OnUIEventListener("Env1", *entries.front());
 }
 
+/// Shows the latest video frame that the tool has written, and how many there are.
 void ToolsPage::OnFrame() {
+    // `framesValue` is the number of written video frames.
     const bool hasNewFrame = film->framesValue != m_written;
     if (!hasNewFrame) return;
     m_written = film->framesValue;

@@ -27,16 +27,20 @@ void WindowPage::OnStarted() {
     UIManager::Instance()->Open(&Owner());
 }
 
+/// In a headset, hides the menu while a window is open.
 void WindowPage::OnFrame() {
     const bool isHidden = App::IsVR() && UIManager::Instance()->GetUIWindowCount() > 0;
     Owner().Find("Page")->SetActive(!isHidden);
     GetComponent<engine::ui::Image>()->SetEnabled(!isHidden);
 }
 
-void WindowPage::OpenPath(const std::string& key) { Utils::OpenWindow(key, {}, true); }
+void WindowPage::OpenPath(const std::string& key) {
+    Utils::OpenWindow(key, /*callback=*/{}, /*absolutePath=*/true);
+}
 
 // --- Dialogs
 
+/// Opens a dialog with the sample texts that Fill() has for `kind`.
 void WindowPage::OpenDialog(const std::string& kind) {
     const auto onLoaded = [this, kind](const engine::Asset<engine::Template>& source) {
         if (!source) return;
@@ -47,6 +51,7 @@ void WindowPage::OpenDialog(const std::string& kind) {
     LoadTemplate("mobile/UI/ServiceRetaining.prefab", {this, onLoaded});
 }
 
+/// Sets a dialog's texts and buttons, and makes its answers close it.
 void WindowPage::Fill(CommonRemindWindow& dialog, const std::string& kind) {
     struct Content {
         const char* title;
@@ -69,6 +74,7 @@ void WindowPage::Fill(CommonRemindWindow& dialog, const std::string& kind) {
     dialog.Init(content.title, content.message, content.type, content.cancel, content.confirm);
     const bool hasTimer = kind == "time";
     dialog.remainTimeTxt->Owner().SetActive(hasTimer);
+    // A time with hours, minutes and seconds: 1:02:05.
     constexpr int Seconds = 3725;
     if (hasTimer) dialog.SetTimer(Seconds);
 
@@ -82,7 +88,9 @@ void WindowPage::Fill(CommonRemindWindow& dialog, const std::string& kind) {
     };
     dialog.onConfirmClick() += [close] { close("已确认"); };
     dialog.onCancelClick() += [close] { close("已取消"); };
-    if (kind == "wait") TipsManager::DelayInvoke(3, [close] { close("已保存"); });
+    // This dialog has no buttons, so it closes by itself.
+    constexpr float WaitSeconds = 3;
+    if (kind == "wait") TipsManager::DelayInvoke(WaitSeconds, [close] { close("已保存"); });
 }
 
 // --- Tips
@@ -111,15 +119,19 @@ void WindowPage::OpenSample(const std::string& kind) {
     SceneObject* object = engine::Instantiate(*source);
     object->SetName(source->Name());
     object->SetActive(true);
-    ++m_samples;
+    ++m_openedSamples;
     object->GetComponentBelow<engine::ui::Label>(true)->SetText(
-        engine::Format("{0} {1}", source->Name(), m_samples));
+        engine::Format("{0} {1}", source->Name(), m_openedSamples));
+
     engine::RectangleTransform& place = *engine::RectangleTransform::Of(*object);
-    // Show two panels side by side. Offset each second window a little from the one that it covers.
-    const engine::Vector2 step = isPanel ? engine::Vector2{724, 0} : engine::Vector2{48, -48};
+    // Put each second panel beside the first one. Shift each second window a little, so that the first one
+    // can still be seen behind it.
+    constexpr engine::Vector2 BesideFirstPanel{724, 0}, InFrontOfFirstWindow{48, -48};
+    const engine::Vector2 offset = isPanel ? BesideFirstPanel : InFrontOfFirstWindow;
+    const bool isSecond = m_openedSamples % 2 == 0;
     const bool isFloating = kind == "floating";
     if (!isFloating)
-        place.SetAnchoredPosition(place.AnchoredPosition() + step * static_cast<float>((m_samples - 1) % 2));
+        place.SetAnchoredPosition(place.AnchoredPosition() + (isSecond ? offset : engine::Vector2()));
     // A headset's view is narrower, so move panels and floating views to the left.
     if (App::IsVR() && !isWindow)
         place.SetAnchoredPosition(place.AnchoredPosition() - engine::Vector2{338, 0});

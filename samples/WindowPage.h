@@ -29,9 +29,8 @@ public:
                          (window, panel, floating, OpenDialog, ShowTips, OpenSample, OpenPath), (), ())
 
 private:
-    /// Sets a dialog's texts and buttons, and makes its answers close it.
     void Fill(Telvo::Zuzi::QEL::UI::CommonRemindWindow& dialog, const std::string& kind);
 
     /// Number of views that OpenSample() has opened.
-    int m_samples = 0;
+    int m_openedSamples = 0;
 };

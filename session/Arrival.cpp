@@ -58,8 +58,9 @@ struct EntryError : std::runtime_error {
 };
 
 /// Returns the dialog that tells the user why a scene switch has failed. `isDownloaded`: whether the space
-/// was downloaded completely. `isOwn`: whether the scene is part of the client's own content.
-DialogTexts TextsForError(const std::string& error, bool isDownloaded, bool isOwn) {
+/// was downloaded completely. `isClientContent`: whether the scene is part of the client's own content.
+DialogTexts TextsForError(const std::string& error, bool isDownloaded, bool isClientContent) {
+    // A scene switch reports errors only as texts, so recognise them by a part of the text.
     const auto contains = [&](const char* part) { return error.find(part) != error.npos; };
     if (contains("Disk full") || contains("Sharing violation"))
         return {FullDisk::Title, FullDisk::NoDownload};
@@ -67,34 +68,40 @@ DialogTexts TextsForError(const std::string& error, bool isDownloaded, bool isOw
     if (!isDownloaded) return TextsForKey(contains("status 404") ? "space_is_missing" : "space_is_far");
     // The space's module was made for another version of the client.
     if (contains("made for")) return TextsForKey("space_needs_update");
-    if (!isOwn) return TextsForKey("space_is_damaged");
+    if (!isClientContent) return TextsForKey("space_is_damaged");
 
     // If the client's own content is damaged, ask the user to restart the client: the content is only
     // repaired at the start.
     const std::string folder = ServiceManager::Get<IInternalAssetsManager>()->ResourceDir();
-    const bool isContentComplete = !HotfixUpdate::IsUnfinished(*AssetsFactory::CreateAssets(folder, true));
+    const auto content = AssetsFactory::CreateAssets(folder, /*isInternal=*/true);
+    const bool isContentComplete = !HotfixUpdate::IsUnfinished(*content);
     const bool isSceneMissing = isContentComplete && contains("No catalog has");
     return TextsForKey(isSceneMissing ? "space_is_missing" : "client_is_damaged");
 }
 
 }  // namespace
 
-/// Returns whether the local player is dressed. The loading screen waits for this, so that users see
-/// themselves from the first moment on.
+/// Returns whether the local player is dressed, or has no figure. The loading screen waits for this, so that
+/// users see themselves from the first moment on.
 static bool IsOwnFigureDressed() {
     const auto& rig = Telvo::APPFramework::InputSDK::Player::Instance()->Owner();
-    const auto figure = rig.GetComponentBelow<Figure>(true);
+    const auto figure = rig.GetComponentBelow<Figure>(/*withInactive=*/true);
     return !figure || figure->IsDressed();
 }
 
+/// Cancels EnterSpace() at any point, so that the space doesn't appear later.
 void Session::StopLoading() {
     // Cancel the scene switch, too: stopping the task alone wouldn't stop the download.
     SceneManager::Cancel();
     m_loading.Stop();
 }
 
+/// Loads the space into which the server has let the local player, and places the player there. If that
+/// fails, the user can try again or go back to the previous space. If going back fails too, they can try
+/// again or quit.
 engine::Task<> Session::EnterSpace() {
     NetworkManager& manager = Manager();
+    // In this state, the client creates no players. Those of the new space appear when it has loaded.
     manager.SetCurrentState(NetworkManager::State::LeaveSpace);
     UserPart<VoiceBar>().LeaveVoiceRoom();
     GlobalData& data = GlobalData::Instance();
@@ -104,11 +111,13 @@ engine::Task<> Session::EnterSpace() {
     // Whether the user has given up this space, and wants to go back to the previous one.
     bool goesBack = false;
     while (true) {
-        // The dialog for errors that have no texts of their own.
+        // What to tell the user if the error has no texts of its own.
         DialogTexts dialog = TextsForKey(goesBack ? "world_is_far" : "space_is_closed");
         try {
-            engine::Task<> entry = goesBack ? EnterPreviousSpace() : LoadSpace();
-            co_await std::move(entry);
+            if (goesBack)
+                co_await EnterPreviousSpace();
+            else
+                co_await LoadSpace();
             co_return;
         } catch (const std::exception& error) {
             engine::LogException("Can't enter the space", error);
@@ -131,27 +140,33 @@ engine::Task<> Session::EnterSpace() {
     }
 }
 
+/// Returns the id of the space that the user can go back to: the one where the player was last, or else the
+/// one where users arrive after the sign-in. Returns 0 if there is none.
 uint64_t Session::PreviousSpace() const {
-    const uint64_t enteredSpace = GlobalData::Instance().curSpaceId;
-    // Skip the space that is being entered. After a lost connection, `m_playerSpace` is that same space.
+    const uint64_t destination = GlobalData::Instance().curSpaceId;
+    // Skip the destination. After a lost connection, the player was last in that same space.
     for (const uint64_t space : {m_playerSpace, m_firstSpace}) {
-        if (space != 0 && space != enteredSpace) return space;
+        if (space != 0 && space != destination) return space;
     }
     return 0;
 }
 
+/// Asks the server to let the player into the previous space, which is then loaded by another EnterSpace().
 engine::Task<> Session::EnterPreviousSpace() {
-    // If the server lets the player in, it sends an event. Its handler stops the task that is waiting here,
-    // and starts a new EnterSpace().
+    // If the server lets the player in, it sends an event. Its handler, OnLetIntoSpace(), stops the task that
+    // is waiting here, and starts a new EnterSpace().
     const auto enterSpace = [this](auto answer) {
         Manager().EnterScene(m_world, PreviousSpace(), /*zoneId=*/0, answer);
     };
     co_await SendRequest("EnterScene", enterSpace);
 }
 
+/// Opens the space's scene behind the loading screen, places the player there, and then closes the loading
+/// screen.
 engine::Task<> Session::LoadSpace() {
     m_screen->ShowLoading();
-    m_objectsLoaded = {};
+    // Forget that the objects of the last space have loaded.
+    m_onObjectsLoaded = {};
     co_await OpenScene();
 
     // Add what the scene doesn't contain.
@@ -166,27 +181,30 @@ engine::Task<> Session::LoadSpace() {
     Manager().SetCurrentState(NetworkManager::State::EnterSpace);
     GlobalData::SendCoreEvent(Event::EnterSpace, {}, /*global=*/true);
     UserPart<VoiceBar>().JoinVoiceRoom();
+    // Ask the server to report the players and NPCs nearby. No callback is needed: they arrive as events.
     Manager().SendUserActiveReq(nullptr);
 
-    // Maximum time for each of the next two waits, in seconds: for the objects that the server describes for
-    // this space, and for the local player's clothes.
-    constexpr double Patience = 4;
-    if (engine::Scenes::Get().FindFirst<SCLauncher>()) co_await m_objectsLoaded.WithTimeout(Patience);
-    co_await engine::UntilOrTimeout(Patience, &IsOwnFigureDressed);
-    // Wait longer for the audience. It appears over many frames, which are slow without a graphics card.
-    constexpr double MostPatience = 10;
-    co_await engine::UntilOrTimeout(MostPatience, &IsAudienceComplete);
+    // Wait for the objects that the server describes for this space, which SCLauncher creates, and for the
+    // local player's clothes. Open the space without them if that takes too long.
+    constexpr double TimeoutSeconds = 4;
+    if (engine::Scenes::Get().FindFirst<SCLauncher>()) co_await m_onObjectsLoaded.WithTimeout(TimeoutSeconds);
+    co_await engine::UntilOrTimeout(TimeoutSeconds, &IsOwnFigureDressed);
+    // In a theatre, wait longer for the spectators. They appear over many frames, which are slow without a
+    // graphics card.
+    constexpr double AudienceTimeoutSeconds = 10;
+    co_await engine::UntilOrTimeout(AudienceTimeoutSeconds, &IsAudienceComplete);
 
     m_screen->Close();
 }
 
+/// Downloads the space's package if necessary, and opens the space's scene. Throws if that fails.
 engine::Task<> Session::OpenScene() {
     const std::string scene = GlobalData::Instance().worldSpaceInfo->resourceName;
     // The folder of the space's package; empty for scenes of the client's own content.
     const std::string package = GlobalData::Instance().worldSpaceInfo->resourceDir;
-    const bool isOwn = package.empty();
-    std::shared_ptr<IAssetsManager> manager = ServiceManager::Get<IAssetsManager>();
-    if (isOwn) manager = ServiceManager::Get<IInternalAssetsManager>();
+    const bool isClientContent = package.empty();
+    std::shared_ptr<IAssetsManager> source = ServiceManager::Get<IAssetsManager>();
+    if (isClientContent) source = ServiceManager::Get<IInternalAssetsManager>();
 
     struct Result {
         bool isDownloaded = true;
@@ -216,20 +234,24 @@ engine::Task<> Session::OpenScene() {
         if (error.empty()) screen->PostProgress(Status::EndLoad, 1);
     };
 
-    // For a scene of the client's own content, `package` is empty, and this switch leaves no package as the
-    // current one. So the next switch to a package looks for updates, even if the client has already used it.
+    // Pass `package` even if it's empty, for a scene of the client's own content. The scene switch then
+    // forgets the last package, and looks for updates when the user goes back there.
     engine::Task<> change = SceneManager::SwitchSceneByName(
-        manager, AssetsFactory::CreateAssets(package, false), scene, /*extend=*/"", onBeforeDownload,
-        onDownloading, onDownloaded, onBeforeLoad, onLoading, onLoaded);
+        source, AssetsFactory::CreateAssets(package, /*isInternal=*/false), scene, /*options=*/"",
+        onBeforeDownload, onDownloading, onDownloaded, onBeforeLoad, onLoading, onLoaded);
     co_await std::move(change);
 
     if (!result->error) throw std::runtime_error("The scene switch was cancelled");
     if (!result->error->empty())
-        throw EntryError((isOwn ? scene : package) + ": " + *result->error,
-                         TextsForError(*result->error, result->isDownloaded, isOwn));
-    Telvo::Zuzi::QEL::MetaEntrance::ScenePreload::End(isOwn ? scene : "");
+        throw EntryError((isClientContent ? scene : package) + ": " + *result->error,
+                         TextsForError(*result->error, result->isDownloaded, isClientContent));
+    // Let the next start of the client preload this scene, unless it's from a package: that may be gone by
+    // then.
+    Telvo::Zuzi::QEL::MetaEntrance::ScenePreload::End(isClientContent ? scene : "");
 }
 
+/// Loads and registers the templates of the assistant's character: in day clothes (skin 0) and in evening
+/// clothes (skin 1). Each space needs this again, because the registry is destroyed with the scene.
 engine::Task<> Session::LoadNpcTemplates() {
     static constexpr struct {
         PoolKey key;
@@ -254,46 +276,51 @@ engine::Task<> Session::LoadTeleportTargets() {
     if (load->Result()) engine::Instantiate(load->Result()->Root());
 }
 
+/// Places the local player in the space. Also creates the player, unless a matching one exists. `rig` is the
+/// object that carries the user's cameras, hands and avatar.
 engine::Task<> Session::MakeOwnPlayer(engine::SceneObject& rig) {
     const uint64_t space = GlobalData::Instance().curSpaceId;
     const bool isBackAfterDisconnect = m_wasDisconnected && m_playerSpace == space;
     m_playerSpace = space;
     m_wasDisconnected = false;
-    // If the player comes back to the same space after a lost connection, leave them where they are. The
-    // client sends their position to the server.
+    // Place the player where the server wants them. But if they come back to the same space after a lost
+    // connection, leave them where they are: the client sends their position to the server.
     if (!isBackAfterDisconnect) {
         rig.Transform().SetPosition(Manager().InitPosition);
         rig.Transform().SetRotation(Manager().InitRotation.value_or(engine::Quaternion()));
     }
 
-    // Disable the scene's own cameras. They are only for viewing the scene without a player. The user looks
-    // through the local player's camera, which belongs to `rig`.
+    // Disable the scene's own cameras, except those that draw into a texture. They are only for viewing the
+    // scene without a player. The user looks through the local player's camera, which belongs to `rig`.
     for (engine::Camera* camera : engine::Scenes::Get().FindAll<engine::Camera>()) {
-        if (!camera->target && !camera->Owner().IsWithin(rig)) camera->SetEnabled(false);
+        const bool drawsTexture = static_cast<bool>(camera->target);
+        if (!drawsTexture && !camera->Owner().IsWithin(rig)) camera->SetEnabled(false);
     }
     GetComponent<Controls>()->Show();
 
-    // Keep the existing player if the server still updates its `playerInfo`. After a new login, the server
-    // updates a new PlayerInfo instead.
+    // Keep the existing player, unless the user has logged in again. InitRole(), the server's data about the
+    // player, is then a new object, and the existing player wouldn't get its changes.
     const auto& me = GlobalData::Instance().Me;
     const bool isPlayerCurrent = me && me->playerInfo == NetworkManager::InitRole();
     if (isPlayerCurrent) co_return;
 
     const engine::AwaitableCallback<> onCreated;
     Manager().CreatePlayer(&rig, onCreated);
-    // Maximum time to wait for the avatar, in seconds. After that, the player enters the space without it.
-    constexpr double Limit = 15;
-    co_await onCreated.WithTimeout(Limit);
+    // If the avatar takes longer than this, the player enters the space without it.
+    constexpr double TimeoutSeconds = 15;
+    co_await onCreated.WithTimeout(TimeoutSeconds);
 }
 
+/// Updates positions after a short loss of the connection: sends the local player's position, and ends jumps
+/// of other players.
 engine::Task<> Session::SyncMoves() {
     // Wait a moment after the reconnect. If the connection was lost while the player was entering a space,
     // the server lets them in again. EnterSpace() then updates everything, and this task has nothing to do.
-    constexpr double Moment = 0.5;
-    co_await engine::Seconds(Moment);
+    co_await engine::Seconds(0.5);
     const auto& me = GlobalData::Instance().Me;
     if (!me || m_loading.Running()) co_return;
 
+    // This move only tells the server where the player is.
     me->SendStartMove(me->CurrentPosition, EWalkAction::None);
     // End the other players' jumps: the server sends their positions again, but not that they have landed.
     for (const auto& player : NetworkSetting::Instance()->GetAllPlayer()) {

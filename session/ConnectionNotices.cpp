@@ -22,14 +22,14 @@ constexpr const char* NoCancelButton = "";
 }  // namespace
 
 std::string ConnectionNotices::RefusalText(const std::string& failure) {
-    engine::JsonData facts;
+    engine::JsonData json;
     try {
-        facts = engine::JsonData::Parse(failure);
+        json = engine::JsonData::Parse(failure);
     } catch (const engine::JsonError&) {
         // `failure` isn't JSON, so it's already a text for the user.
         return failure;
     }
-    const int32_t code = facts.GetValue("detailErrorCode", 0);
+    const int32_t code = json.GetValue("detailErrorCode", 0);
     // Without an error code, it isn't the server that has refused the login: it couldn't be reached.
     if (code == 0) return "";
     return Lang::Instance().FormatErrorString(MetaCore::ToString(MetaCore::NetworkErrorCode{code}),
@@ -38,7 +38,7 @@ std::string ConnectionNotices::RefusalText(const std::string& failure) {
 
 void ConnectionNotices::OnCreated() {
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent,
-                                        {this, &ConnectionNotices::OnCoreEvent}, /*immediate=*/true);
+                                        {this, &ConnectionNotices::OnCoreEvent}, engine::Immediately);
 }
 
 void ConnectionNotices::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
@@ -50,14 +50,15 @@ void ConnectionNotices::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
         SetConnectionLost(false);
     } else if (event->type == Event::LoginSuccessed) {
         SetConnectionLost(false);
-        m_question.Close();
+        m_loginQuestion.Close();
     } else if (event->type == Event::Logout || event->type == Event::QueueProgress) {
         // Hide the notice without the toast that the connection is back.
         HideLostNotice();
-        m_question.Close();
+        m_loginQuestion.Close();
     }
 }
 
+/// Shows the notice that the connection is lost, or replaces it by a toast that the connection is back.
 void ConnectionNotices::SetConnectionLost(bool lost) {
     if (lost == m_isConnectionLost) return;
     if (lost) {
@@ -68,6 +69,7 @@ void ConnectionNotices::SetConnectionLost(bool lost) {
     }
 }
 
+/// Loads and shows the notice that the connection is lost.
 void ConnectionNotices::ShowLostNotice() {
     m_isConnectionLost = true;
     const auto onLoaded = [this](engine::SceneObject& notice) {
@@ -94,17 +96,18 @@ void ConnectionNotices::HideLostNotice() {
 // ---- Dialogs
 
 void ConnectionNotices::OfferToSignInAgain(Action comeBack) {
+    // The dialog takes the place of the notice about the lost connection.
     HideLostNotice();
     const auto onAnswer = [comeBack = std::move(comeBack)](bool) { comeBack(); };
-    m_question.Ask(Lang::Instance().FormatString("warm_prompt"),
-                   Lang::Instance().FormatString("replacelogout_exception"), NoCancelButton,
-                   MetaCore::Localization::Get("come_back"), onAnswer);
+    m_loginQuestion.Ask(Lang::Instance().FormatString("warm_prompt"),
+                        Lang::Instance().FormatString("replacelogout_exception"), NoCancelButton,
+                        MetaCore::Localization::Get("come_back"), onAnswer);
 }
 
 void ConnectionNotices::OfferToTryAgain(const std::string& refusal, Action tryAgain) {
     const auto onAnswer = [tryAgain = std::move(tryAgain)](bool) { tryAgain(); };
-    m_question.Ask(Lang::Instance().FormatString("error_prompt"), refusal, NoCancelButton,
-                   Lang::Instance().FormatString("retry"), onAnswer);
+    m_loginQuestion.Ask(Lang::Instance().FormatString("error_prompt"), refusal, NoCancelButton,
+                        Lang::Instance().FormatString("retry"), onAnswer);
 }
 
 }  // namespace Hotfix

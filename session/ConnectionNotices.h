@@ -42,7 +42,7 @@ private:
     /// Whether to show the notice about the lost connection. It may still be loading.
     bool m_isConnectionLost = false;
     engine::Ref<engine::SceneObject> m_notice;
-    Telvo::Vask::Internal::UI::Question m_question;
+    Telvo::Vask::Internal::UI::Question m_loginQuestion;
 };
 
 }  // namespace Hotfix

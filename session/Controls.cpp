@@ -40,13 +40,16 @@ void Controls::OnCreated() {
         m_showsMainUI = shown;
         UpdateButtons();
     };
-    Bus().Subscribe(Topics::ThirdCameraHidePlayer, {this, onHidePlayer}, /*immediate=*/true);
-    Bus().Subscribe(Topics::ThirdCameraShowPlayer, {this, onShowPlayer}, /*immediate=*/true);
-    Bus().Subscribe(GuideMessages::BeginnerGuideShowMainUI, {this, onShowMainUI}, /*immediate=*/true);
+    // The camera posts the next two topics when it comes too close to the player, and when it moves away
+    // again.
+    Bus().Subscribe(Topics::ThirdCameraHidePlayer, {this, onHidePlayer}, engine::Immediately);
+    Bus().Subscribe(Topics::ThirdCameraShowPlayer, {this, onShowPlayer}, engine::Immediately);
+    Bus().Subscribe(GuideMessages::BeginnerGuideShowMainUI, {this, onShowMainUI}, engine::Immediately);
 }
 
 void Controls::Disable() { Enable(false); }
 
+/// Lets the user walk, or prevents it. The buttons are visible only while the user can walk.
 void Controls::Enable(bool enabled) {
     m_canWalk = enabled;
     if (const auto walk = Player::Instance()->GetComponent<PlayerJoystickController>())
@@ -67,6 +70,7 @@ void Controls::Show() {
     if (!m_buttons) StartTask(CreateButtons());
 }
 
+/// Creates the joystick and the jump button.
 engine::Task<> Controls::CreateButtons() {
     const auto load = ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(
         "mobile/UI/Controls.prefab");
@@ -81,6 +85,7 @@ engine::Task<> Controls::CreateButtons() {
     SceneObject& jump = *buttons->Find("Jump");
     UpdateButtons();
 
+    // On desktops, the buttons stay hidden, and the user walks with the keys.
     const auto walk = Player::Instance()->GetComponent<PlayerJoystickController>();
     if (walk && !App::IsPC()) walk->moveJoystick = joystick.GetComponent<AbstractJoystick>();
 
@@ -95,6 +100,8 @@ void Controls::UpdateButtons() {
     for (const char* button : {"Joystick", "Jump"}) m_buttons->Find(button)->SetActive(shown);
 }
 
+/// Shows or hides the local player's figure in the third-person camera. It's hidden while the camera is too
+/// close.
 void Controls::ShowOwnFigure(bool shown) {
     const auto view = Player::Instance()->GetComponent<PlayerThirdCamera>();
     if (!view || !view->thirdCamera) return;

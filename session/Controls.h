@@ -26,8 +26,6 @@ private:
     engine::Task<> CreateButtons();
     void UpdateButtons();
     void Enable(bool enabled);
-    /// Shows or hides the local player's figure in the third-person camera. The figure is hidden while the
-    /// camera is too close to it.
     void ShowOwnFigure(bool shown);
 
     engine::Ref<engine::SceneObject> m_buttons;

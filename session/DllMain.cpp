@@ -38,7 +38,7 @@ public:
             Localization::LoadCSV(Telvo::Zuzi::QEL::Config::LoadTextNow(Localization::OwnTable));
         });
     }
-    /// Creates the components that control the client from now on.
+    /// Called when the module has been loaded. Creates the components that control the client from now on.
     static void Main(int /*platform*/) {
         engine::SceneObject* module = engine::SceneObject::Create("Session module");
         module->SurviveSceneLoads();

@@ -10,14 +10,16 @@ namespace Hotfix {
 using namespace Telvo::Zuzi::QEL::MetaCore;
 using Topic = Message::Type;
 
-void Session::ForwardRequests() {
+/// From now on, sends the requests that other classes post on the message bus.
+void Session::ForwardRequestsToServer() {
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Topic::MovePlayer, {this, &Session::OnMovePlayer}, /*immediate=*/true);
-    bus.Subscribe(Topic::SyncPlayerPose, {this, &Session::OnSyncPlayerPose}, /*immediate=*/true);
-    bus.Subscribe(Topic::SyncObject, {this, &Session::OnSyncObject}, /*immediate=*/true);
-    bus.Subscribe(Topic::DestroyObject, {this, &Session::OnDestroyObject}, /*immediate=*/true);
+    bus.Subscribe(Topic::MovePlayer, {this, &Session::OnMovePlayer}, engine::Immediately);
+    bus.Subscribe(Topic::SyncPlayerPose, {this, &Session::OnSyncPlayerPose}, engine::Immediately);
+    bus.Subscribe(Topic::SyncObject, {this, &Session::OnSyncObject}, engine::Immediately);
+    bus.Subscribe(Topic::DestroyObject, {this, &Session::OnDestroyObject}, engine::Immediately);
 }
 
+/// Sends a move of the local player.
 void Session::OnMovePlayer(const std::shared_ptr<Message::MovePlayer>& move) {
     NetworkManager::Instance()->SendPlayerWalk({.PlayerId = move->playerId,
                                                 .Direction = move->rotation,
@@ -27,6 +29,7 @@ void Session::OnMovePlayer(const std::shared_ptr<Message::MovePlayer>& move) {
                                                 .walkAction = move->walkAction});
 }
 
+/// Sends the position and direction of the local player's head, or of one hand.
 void Session::OnSyncPlayerPose(const std::shared_ptr<Message::SyncPlayerPose>& pose) {
     const auto& position = pose->position;
     const auto& direction = pose->direction;
@@ -34,20 +37,21 @@ void Session::OnSyncPlayerPose(const std::shared_ptr<Message::SyncPlayerPose>& p
                                                position.z, direction.x, direction.y, direction.z);
 }
 
-void Session::OnSyncObject(const std::shared_ptr<Message::SyncObject>& order) {
+/// Sends a text command for networked objects: for all in `instanceIds` or, if that is empty, for the object
+/// `id`.
+void Session::OnSyncObject(const std::shared_ptr<Message::SyncObject>& request) {
     NetworkManager& manager = *NetworkManager::Instance();
-    const std::string cmd = order->cmd;
-    // A command is for one object, or for all objects in `instanceIds`.
-    if (order->instanceIds.empty())
-        manager.SendInteractionRequest(order->id, cmd, static_cast<int32_t>(order->objectType),
-                                       order->response);
+    const std::string cmd = request->cmd;
+    if (request->instanceIds.empty())
+        manager.SendInteractionRequest(request->id, cmd, static_cast<int32_t>(request->objectType),
+                                       request->response);
     else
-        manager.SendInteractionRequest(order->instanceIds, cmd, order->response);
+        manager.SendInteractionRequest(request->instanceIds, cmd, request->response);
 }
 
-void Session::OnDestroyObject(const std::shared_ptr<Message::DestroyObject>& order) {
-    NetworkManager::Instance()->DeleteNetworkObject(order->instanceId,
-                                                    static_cast<int32_t>(order->objectType), nullptr);
+void Session::OnDestroyObject(const std::shared_ptr<Message::DestroyObject>& request) {
+    NetworkManager::Instance()->DeleteNetworkObject(
+        request->instanceId, static_cast<int32_t>(request->objectType), /*answer=*/nullptr);
 }
 
 }  // namespace Hotfix

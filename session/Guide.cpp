@@ -36,6 +36,9 @@ namespace {
 /// Returns the key of the preference that is 1 once the current user has closed a guide.
 std::string SeenKey() { return UserPreferenceKey("guide_seen"); }
 
+/// Shows or hides the main UI: the buttons and panels that are visible while the user is in a space.
+void ShowMainUI(bool shown) { engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, shown); }
+
 const char* TemplatePath() {
     if (App::IsVR()) return "mobile/UI/BeginnerGuideVR.prefab";
     return App::IsPC() ? "mobile/UI/BeginnerGuidePC.prefab" : "mobile/UI/BeginnerGuideMobile.prefab";
@@ -53,21 +56,25 @@ void SubscribeToEnd(const SceneObject& guide, const engine::Event<>::Handler& on
 void Guide::OnCreated() {
     engine::MessageBus& bus = engine::MessageBus::Get();
     bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, &Guide::OnLoadingScreenClosed},
-                  /*immediate=*/true);
-    bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip, {this, &Guide::ShowBubble}, /*immediate=*/true);
+                  engine::Immediately);
+    bus.Subscribe(GuideMessages::BeginnerGuideShowBubleTip, {this, &Guide::ShowHint}, engine::Immediately);
     const auto onCoreEvent = [this](const std::shared_ptr<CoreEvent>& event) {
         // The server has let the user into a space, which is going to load now.
         if (event->type == CoreEventType::EnterWorldSpaceSuccessed) Cancel();
     };
-    bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, onCoreEvent}, /*immediate=*/true);
+    bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, onCoreEvent}, engine::Immediately);
+    // The hint disappears when the user opens a side panel.
     SidePanel::onOpened += {this, &Guide::EndHint};
 }
 
+/// Opens the guide if a new user has arrived in a space. `hasArrived` is false if the loading screen has
+/// closed for another reason.
 void Guide::OnLoadingScreenClosed(bool hasArrived) {
     if (!hasArrived || IsOpen()) return;
 
     const bool hasSeenGuide = engine::Preferences::Get().GetInt(SeenKey()) == 1;
     if (hasSeenGuide) {
+        // Menu waits for this event before it shows the announcements.
         onEnded.Raise();
         return;
     }
@@ -80,20 +87,22 @@ void Guide::Open() {
     if (!IsOpen()) m_loading = StartTask(Load());
 }
 
+/// Loads and opens the guide for this kind of device.
 engine::Task<> Guide::Load() {
     // On phones, the guide hides the main UI and the side panel. Hide them before the guide has loaded, or
     // they would be visible for a moment.
     const bool hidesMainUI = !App::IsVR() && !App::IsPC();
     if (hidesMainUI) {
         if (const auto panel = SidePanel::FindOpen()) panel->Close();
-        engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, false);
+        ShowMainUI(false);
     }
 
     const auto load =
         ServiceManager::Get<IInternalAssetsManager>()->LoadAssetAsync<engine::Template>(TemplatePath());
     co_await load;
     if (!load->Result()) {
-        if (hidesMainUI) engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
+        // Go on as if the user had closed the guide, but show it again next time.
+        if (hidesMainUI) ShowMainUI(true);
         onEnded.Raise();
         co_return;
     }
@@ -111,20 +120,20 @@ engine::Task<> Guide::Load() {
 
     UI::UIManager::Instance()->Open(m_guide.Get());
     // In a headset, the guide closes when a side panel opens, and the other way round.
-    if (App::IsVR()) m_guide->AddComponent<SidePanel>()->close = {this, &Guide::Close};
+    if (App::IsVR()) m_guide->AddComponent<SidePanel>()->customClose = {this, &Guide::Close};
 }
 
-/// Shows the hint `bubble`. Before that, moves it out of the guide, because the guide is about to be
+/// Shows a hint that the guide contains. Before that, moves it out of the guide, which is about to be
 /// destroyed. The hint disappears by itself after a while.
-void Guide::ShowBubble(const engine::Ref<SceneObject>& bubble) {
-    const auto guide = bubble->GetComponentAbove<UI::BaseUI>();
-    bubble->SetParent(guide->Owner().Parent());
-    bubble->SetActive(true);
-    m_bubble = bubble;
+void Guide::ShowHint(const engine::Ref<SceneObject>& hint) {
+    const auto guide = hint->GetComponentAbove<UI::BaseUI>();
+    hint->SetParent(guide->Owner().Parent());
+    hint->SetActive(true);
+    m_hint = hint;
 }
 
 void Guide::EndHint() {
-    if (m_bubble) m_bubble->Destroy();
+    if (m_hint) m_hint->Destroy();
 }
 
 void Guide::Cancel() {
@@ -135,7 +144,8 @@ void Guide::Cancel() {
         UI::UIManager::Instance()->Close(m_guide.Get());
         m_guide->Destroy();
     }
-    engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, true);
+    // The guide for phones hides the main UI, and shows it again only at its end.
+    ShowMainUI(true);
 }
 
 void Guide::Close() {

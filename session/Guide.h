@@ -26,7 +26,7 @@ public:
     /// Removes the hint that stays on the screen for a while after the guide has closed.
     void EndHint();
     /// Returns whether the guide or its hint is open.
-    bool IsShown() const { return IsOpen() || m_bubble; }
+    bool IsShown() const { return IsOpen() || m_hint; }
 
     void OnCreated() override;
     void OnDestroyed() override { Cancel(); }
@@ -34,18 +34,16 @@ public:
     BOOST_DESCRIBE_CLASS(Guide, (engine::Component), (), (), ())
 
 private:
-    /// `hasArrived`: whether the user has entered a space, so that the loading screen didn't close for
-    /// another reason.
     void OnLoadingScreenClosed(bool hasArrived);
     engine::Task<> Load();
-    void ShowBubble(const engine::Ref<engine::SceneObject>& bubble);
+    void ShowHint(const engine::Ref<engine::SceneObject>& hint);
 
     /// Whether to open the assistant when the guide closes: the user has ended the guide for phones with the
     /// button that calls her. The guide for desktops doesn't need this: it calls the assistant before it
     /// closes.
     bool m_callsAssistant = false;
     engine::TaskHandle m_loading;
-    engine::Ref<engine::SceneObject> m_guide, m_bubble;
+    engine::Ref<engine::SceneObject> m_guide, m_hint;
 };
 
 }  // namespace Hotfix

@@ -11,7 +11,7 @@ namespace Hotfix {
 using engine::SceneObject;
 
 void Lamp::AddToStreetLamps() {
-    engine::Scenes::Get().Walk(false, [](SceneObject& object) {
+    engine::Scenes::Get().Walk(/*withInactive=*/false, [](SceneObject& object) {
         if (object.Name() == "StreetLamp" && object.GetComponent<engine::Collider>())
             object.GetOrAddComponent<Lamp>();
     });
@@ -19,6 +19,7 @@ void Lamp::AddToStreetLamps() {
 
 void Lamp::OnCreated() { Owner().GetOrAddComponent<Tap>()->onTap += {this, &Lamp::Toggle}; }
 
+/// Switches the lamp on or off.
 void Lamp::Toggle() {
     m_isOn = !m_isOn;
 

@@ -7,7 +7,8 @@ namespace Hotfix {
 /// A street lamp that a tap switches on and off.
 class Lamp : public engine::Component {
 public:
-    /// Adds this component to all street lamps in the loaded scenes.
+    /// Adds this component to all street lamps in the loaded scenes. Lamps without a collider can't be
+    /// tapped.
     static void AddToStreetLamps();
 
     bool IsOn() const { return m_isOn; }

@@ -54,8 +54,8 @@ std::shared_ptr<LoadingScreen> LoadingScreen::Make() {
         typeid(Telvo::Zuzi::QEL::Loading::Adaptor::ILoadingServiceAdaptor), screen);
     engine::MessageBus& bus = engine::MessageBus::Get();
     bus.Subscribe(Message::Type::InternalCoreEvent, {screen, &LoadingScreen::OnCoreEvent},
-                  /*immediate=*/true);
-    bus.Subscribe(SpaceSign::Chosen, {screen, &LoadingScreen::PreloadPictures}, /*immediate=*/true);
+                  engine::Immediately);
+    bus.Subscribe(SpaceSign::Chosen, {screen, &LoadingScreen::PreloadPictures}, engine::Immediately);
     return screen;
 }
 
@@ -66,6 +66,8 @@ void LoadingScreen::ShowWaiting() {
     if (!m_hasSpaceBehind) Open(Unknown);
 }
 
+/// Loads the pictures that the loading screen shows on the way to `space`, so that they appear together with
+/// the screen. Called when the user has chosen this space.
 void LoadingScreen::PreloadPictures(uint64_t space) {
     const auto table = PictureTable();
     const std::string key = PictureKey(space);
@@ -73,6 +75,8 @@ void LoadingScreen::PreloadPictures(uint64_t space) {
         m_pictures = CarouseImage::Fetch(key, table->imgCountDic.at(key));
 }
 
+/// Opens the loading screen, or updates it if it's already open. `space`: id of the destination; 0 if it
+/// isn't known yet.
 void LoadingScreen::Open(uint64_t space) {
     // Whether the loading screen is already open and has to change its pictures for the new destination.
     const bool needsNewPictures = m_panel && PictureKey(m_destination) != PictureKey(space);
@@ -82,19 +86,20 @@ void LoadingScreen::Open(uint64_t space) {
 
     if (!m_panel) return;
 
-    // The service only updates a screen that it has just opened. If it was already open, change its pictures
-    // here.
+    // The service doesn't show the new destination if the screen was already open, so do it here.
     if (needsNewPictures)
-        CheckRefreshLoadingPanel(*m_panel);
+        CheckRefreshLoadingPanel(*m_panel);  // the name of the destination and its pictures
     else
-        ShowDestination();
+        ShowDestinationName();
 }
 
 void LoadingScreen::ShowLoading() {
+    // If the screen closes while the space loads, this keeps the player from falling.
     m_hasGround = false;
     Open(GlobalData::Instance().curSpaceId);
 }
 
+/// Reports the progress of the scene switch, from 0 to 1, to the client's loading screen.
 void LoadingScreen::PostProgress(Status status, float progress) {
     const auto loading = std::make_shared<Message::SceneLoading>();
     loading->targetScene = GlobalData::Instance().worldSpaceInfo->resourceName;
@@ -108,7 +113,8 @@ engine::Task<bool> LoadingScreen::AskToTryAgain(std::string title, std::string t
     // appear a moment later, so it's closed again after the dialog.
     Utils::CloseNotice();
     // Reset the progress bar: the next try starts from 0, however far this one has come.
-    if (m_panel) m_panel->ChangeMode(/*downloadOrLoad=*/false, /*progress=*/0);
+    constexpr bool LoadingLook = false;  // and not the one for downloads
+    if (m_panel) m_panel->ChangeMode(LoadingLook, /*progress=*/0);
 
     engine::Task<bool> question = Telvo::Vask::Internal::UI::Question::Ask(
         title, text, leave, MetaCore::Lang::Instance().FormatString("retry"));
@@ -119,9 +125,12 @@ engine::Task<bool> LoadingScreen::AskToTryAgain(std::string title, std::string t
     co_return triesAgain;
 }
 
+/// Closes the loading screen, because the player has arrived in the space.
 void LoadingScreen::Close() {
+    // This releases the pictures.
     m_pictures.clear();
     m_hasSpaceBehind = true;
+    // The space has its ground now, so the player may fall again.
     m_hasGround = true;
     ServiceManager::Get<ILoadingService>()->Close();
 }
@@ -140,6 +149,7 @@ void LoadingScreen::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event
     // screen: it shows the user why they have to wait.
     const bool hasToWait = queue->leftUsrCount > 0;
     if (hasToWait && m_hasSpaceBehind) {
+        // ShowWaiting() only opens the screen if this is false.
         m_hasSpaceBehind = false;
         ShowWaiting();
     }
@@ -153,13 +163,16 @@ void LoadingScreen::OnOpenLoadingPanel(LoadingPanel& panel) {
     if (App::IsVR()) CheckRefreshLoadingPanel(panel);
 }
 
+/// Called after the loading screen has closed. Lets the player jump and fall again, unless the space may have
+/// no ground yet.
 void LoadingScreen::OnCloseLoadingPanel() {
     engine::MessageBus::Get().Post(MetaCore::PlayerControlMessages::ControlPlayerCollider, m_hasGround);
 }
 
+/// Called when the loading screen opens or starts again. Shows the name and the pictures of the destination.
 bool LoadingScreen::CheckRefreshLoadingPanel(LoadingPanel& panel) {
     m_panel = &panel;
-    ShowDestination();
+    ShowDestinationName();
 
     // Without pictures and texts for the destination, show those that are shipped with the client.
     const std::string key = PictureKey(m_destination);
@@ -174,7 +187,8 @@ bool LoadingScreen::CheckRefreshLoadingPanel(LoadingPanel& panel) {
     return ShowsDestinationItself;
 }
 
-void LoadingScreen::ShowDestination() {
+/// Shows the name of the destination, and what the user is waiting for.
+void LoadingScreen::ShowDestinationName() {
     const auto& space = MetaCore::NetworkManager::Instance()->CurrentSpace;
     const bool isKnown = m_destination != 0;
     const std::string name = isKnown && space ? space->Name.value_or("") : "";
@@ -188,8 +202,10 @@ void LoadingScreen::ShowDestination() {
         m_panel->_loadingText->SetText(Localization::Get("loading_waits"));
 }
 
+/// Turns off the animations of the loading screen: it then closes without delay.
 bool LoadingScreen::BanLerp() const { return true; }
 
+/// Returns the configuration table for which the loading screen asks, or null.
 std::shared_ptr<LoadingScreen::ZData> LoadingScreen::FindConfig(std::type_index type) {
     return type == typeid(CarouseImageData) ? PictureTable() : nullptr;
 }

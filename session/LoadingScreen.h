@@ -46,14 +46,9 @@ private:
     std::shared_ptr<ZData> FindConfig(std::type_index type) override;
 
     void OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event);
-    /// Loads the pictures that the loading screen shows on the way to `space`. Called before the loading
-    /// screen opens, so that they appear together with it.
     void PreloadPictures(uint64_t space);
-    /// Opens the loading screen, or updates it if it's already open. `space`: id of the destination; 0 if it
-    /// isn't known yet.
     void Open(uint64_t space);
-    /// Shows the name of the destination, and what the user is waiting for.
-    void ShowDestination();
+    void ShowDestinationName();
 
     engine::Ref<LoadingPanel> m_panel;
     /// Whether there is already a space behind the loading screen. If so, ShowWaiting() doesn't open the

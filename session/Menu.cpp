@@ -52,34 +52,37 @@ using UI::UIManager;
 namespace {
 
 /// Returns the key of the preference that lists the announcements seen by the current user, one per line.
-std::string SeenNoticesKey() { return UserPreferenceKey("notices_seen"); }
-constexpr const char* NewsWindow = "UI/NoticeWindow.prefab";
+std::string SeenAnnouncementsKey() { return UserPreferenceKey("notices_seen"); }
+/// The window with the announcements.
+constexpr const char* AnnouncementWindow = "UI/NoticeWindow.prefab";
 /// Menu entries that are hidden in a theatre, because they are of no use while the player sits: the fitting
 /// room, the assistant (a guide to the square), and the guide (it teaches walking).
-constexpr std::array NotForSeated{"List/Look", "List/Assistant", "List/Guide"};
+constexpr std::array HiddenInTheatre{"List/Look", "List/Assistant", "List/Guide"};
 
-/// Returns a line for each current announcement in the server's response: its start time and its title.
-std::vector<std::string> CurrentNotices(const std::string& answer) {
+/// Returns a line for each current announcement in the server's response: its start time and its title, which
+/// together identify it.
+std::vector<std::string> CurrentAnnouncements(const std::string& response) {
     std::vector<std::string> lines;
-    JsonData facts;
-    engine::CatchAndLog("Announcements", [&] { facts = JsonData::Parse(answer); });
-    const JsonData* notices = facts.GetValue("data");
-    if (!notices) return lines;
-    for (const JsonData& notice : notices->Elements()) {
-        if (NoticeWindow::IsCurrent(notice))
-            lines.push_back(engine::Format("{0} {1}", notice.GetValue("begin_time", int64_t{0}),
-                                           notice.GetValue("title", "")));
+    JsonData json;
+    engine::CatchAndLog("Announcements", [&] { json = JsonData::Parse(response); });
+    const JsonData* announcements = json.GetValue("data");
+    if (!announcements) return lines;
+    for (const JsonData& announcement : announcements->Elements()) {
+        if (NoticeWindow::IsCurrent(announcement))
+            lines.push_back(engine::Format("{0} {1}", announcement.GetValue("begin_time", int64_t{0}),
+                                           announcement.GetValue("title", "")));
     }
     return lines;
 }
 
 /// Returns where the left mouse button or a finger was released in this frame; std::nullopt if none was.
-std::optional<engine::Vector2> TapEnd() {
+std::optional<engine::Vector2> ReleasedAt() {
     const engine::ui::InputSource& input = engine::ui::InputSource::Current();
     for (const auto& touch : input.Touches()) {
         if (touch.phase == engine::ui::TouchPhase::Ended) return touch.position;
     }
-    if (input.ButtonWentUp(0)) return input.MousePosition();
+    constexpr int LeftButton = 0;
+    if (input.ButtonWentUp(LeftButton)) return input.MousePosition();
     return std::nullopt;
 }
 
@@ -124,7 +127,7 @@ void PlaceOrDestroyList(const engine::Ref<SceneObject>& list, const engine::Ref<
 
     const bool isTheatre = static_cast<bool>(engine::Scenes::Get().FindFirst<SeatsPool>());
     if (!isTheatre) return;
-    for (const char* entry : NotForSeated) list->Find(entry)->SetActive(false);
+    for (const char* entry : HiddenInTheatre) list->Find(entry)->SetActive(false);
 }
 
 }  // namespace
@@ -137,22 +140,26 @@ void Menu::OnCreated() {
     };
     m_bar.Init(*this, "UI/StatusBar.prefab", onBarLoaded);
 
+    // In a headset, move the menu button in front of users who have turned or moved.
     using Rig = Telvo::APPFramework::InputSDK::Player;
     const auto onMove = [this](Rig::MoveEventType move) {
         const bool hasMoved =
             move == Rig::MoveEventType::StopTeleport || move == Rig::MoveEventType::StopRotate;
         if (hasMoved) m_bar.MoveToUser();
     };
-    if (App::IsVR()) Rig::Instance()->AddMoveListener({this, onMove}, /*InvokeImmediately=*/false);
+    constexpr bool ReportsCurrentMove = false;
+    if (App::IsVR()) Rig::Instance()->AddMoveListener({this, onMove}, ReportsCurrentMove);
 
     const auto onCoreEvent = [this](const std::shared_ptr<CoreEvent>& event) {
         if (event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed) OnSpaceEntered();
     };
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, onCoreEvent},
-                                        /*immediate=*/true);
-    GetComponent<Guide>()->onEnded += {this, &Menu::RequestNewsOnce};
+                                        engine::Immediately);
+    // New users see the announcements only after the guide.
+    GetComponent<Guide>()->onEnded += {this, &Menu::ShowAnnouncementsOnce};
 }
 
+/// Removes what belongs to the last space: its toasts and, if the user has gone to another space, open views.
 void Menu::OnSpaceEntered() {
     // Drop all toasts: they are about the space that the user has just left.
     UI::Tips::DropAll();
@@ -164,11 +171,12 @@ void Menu::OnSpaceEntered() {
     // Find inactive objects too, because the loading screen may already hide these views.
     constexpr bool WithInactive = true;
     const engine::Scenes& scenes = engine::Scenes::Get();
-    if (const auto news = scenes.FindFirst<NoticeWindow>(WithInactive)) news->Close();
+    if (const auto window = scenes.FindFirst<NoticeWindow>(WithInactive)) window->Close();
     if (const auto list = scenes.FindFirst<SettingsPart>(WithInactive)) list->Owner().Destroy();
     if (const auto room = scenes.FindFirst<FittingRoom>(WithInactive)) room->AskToClose();
 }
 
+/// Opens the menu's list, or closes it if it's open.
 void Menu::ToggleList() {
     SceneObject& corner = *m_bar.Object()->Find("TopRight");
     if (const auto openList = corner.Find("SettingsPart")) {
@@ -181,10 +189,11 @@ void Menu::ToggleList() {
     // open. So move the UI in front of them.
     if (App::IsVR()) m_bar.MoveToUser();
 
-    m_isOpening = true;
+    // Keep the announcements from opening until the list is open.
+    m_isListLoading = true;
     // If the user signs out during the load, `self` is null, and the list still has to be destroyed.
     const auto onLoaded = [self = engine::Ref(this), corner = engine::Ref(&corner)](const auto& load) {
-        if (self) self->m_isOpening = false;
+        if (self) self->m_isListLoading = false;
         PlaceOrDestroyList(load->Result(), corner);
     };
     MetaCore::Utils::LoadPrefab(MetaCore::AssetsCenter::GetAssetsPath("UI/SettingsPart.prefab"), onLoaded);
@@ -201,21 +210,25 @@ void SettingsPart::OnCreated() {
         return;
     }
 
-    Owner().AddComponent<SidePanel>()->close = {this, [this] { Owner().Destroy(); }};
+    // In a headset, the user can't see two views side by side. So the list counts as a side panel, of which
+    // only one can be open.
+    Owner().AddComponent<SidePanel>()->customClose = {this, [this] { Owner().Destroy(); }};
 
-    // In a headset, the menu's list hangs above the menu button, some metres away from the user. Make its
-    // texts larger there.
+    // The list hangs above the menu button there, some metres away from the user. Make its texts larger.
     constexpr float FontFactor = 1.25f, HeightAboveButton = 24;
     SceneObject& list = *Owner().Find("List");
-    for (auto* text : list.GetComponentsBelow<engine::ui::Label>(true))
+    for (auto* text : list.GetComponentsBelow<engine::ui::Label>(/*withInactive=*/true))
         text->SetFontSize(text->FontSize() * FontFactor);
     ShowOwnName(title);
 
+    // Place the middle of the list's lower edge above the button.
     engine::RectangleTransform& rectangle = *engine::RectangleTransform::Of(list);
     rectangle.SetPivot({0.5f, 0});
-    rectangle.SetAnchoredPosition({CornerMiddle, HeightAboveButton});
+    rectangle.SetAnchoredPosition({CornerMiddleX, HeightAboveButton});
 }
 
+/// Without a headset, makes room for the list beside a side panel, and closes the list after a click outside
+/// of it.
 void SettingsPart::OnAfterFrame() {
     if (App::IsVR()) return;
 
@@ -225,7 +238,7 @@ void SettingsPart::OnAfterFrame() {
         m_movedPanel = openPanel;
         openPanel->PlaceOnLeft(true);
     }
-    const engine::Ref<SidePanel> lastPanel = std::exchange(m_lastPanel, openPanel);
+    const engine::Ref<SidePanel> panelInLastFrame = std::exchange(m_panelInLastFrame, openPanel);
 
     // The click that has opened the list is still reported in the list's first frame. It must not close it.
     const bool isFirstFrame = std::exchange(m_isFirstFrame, false);
@@ -233,16 +246,18 @@ void SettingsPart::OnAfterFrame() {
 
     // Close the list after a click outside of it and of the side panel. The same click may have closed the
     // panel, so use the one that was open in the last frame.
-    const std::optional<engine::Vector2> click = TapEnd();
+    const std::optional<engine::Vector2> click = ReleasedAt();
     if (!click || IsInside(*Owner().Find("List"), *click)) return;
-    const bool isOnPanel = lastPanel && IsInside(lastPanel->Owner(), *click);
+    const bool isOnPanel = panelInLastFrame && IsInside(panelInLastFrame->Owner(), *click);
     if (!isOnPanel) Owner().Destroy();
 }
 
 void SettingsPart::OnDestroyed() {
+    // The side panel doesn't have to make room for the list any more.
     if (m_movedPanel) m_movedPanel->PlaceOnLeft(false);
 }
 
+/// Closes the list, and runs the action of the entry that the user has chosen.
 void SettingsPart::Choose(const std::string& entry) {
     const auto menu = engine::Scenes::Get().FindFirst<Menu>();
     Owner().Destroy();
@@ -255,7 +270,7 @@ void Menu::Choose(const std::string& entry) {
         void (Menu::*action)();
     } Entries[] = {{"look", &Menu::OpenFittingRoom},    {"assistant", &Menu::OpenAssistant},
                    {"voice", &Menu::OpenVoiceSettings}, {"guide", &Menu::OpenGuide},
-                   {"news", &Menu::OpenNews},           {"update", &Menu::LookForUpdate},
+                   {"news", &Menu::OpenAnnouncements},  {"update", &Menu::LookForUpdate},
                    {"signOut", &Menu::SignOut},         {"quit", &Menu::Quit}};
     for (const auto& [name, action] : Entries) {
         if (entry == name) {
@@ -277,8 +292,10 @@ void Menu::OpenGuide() { GetComponent<Guide>()->Open(); }
 
 // ---- Announcements
 
-void Menu::OpenNews() { UIManager::Instance()->OpenWindow(NewsWindow); }
+void Menu::OpenAnnouncements() { UIManager::Instance()->OpenWindow(AnnouncementWindow); }
 
+/// Returns whether announcements have to wait: because something else is open, or because the user is on the
+/// way to a space or sits in a theatre.
 bool Menu::IsUserBusy() const {
     using MetaCore::NetworkManager;
     const engine::Scenes& scenes = engine::Scenes::Get();
@@ -288,41 +305,45 @@ bool Menu::IsUserBusy() const {
     if (scenes.FindFirst<SeatsPool>()) return true;
 
     // The menu's list or another view is open, or is about to open.
-    if (m_isOpening || scenes.FindFirst<SettingsPart>()) return true;
+    if (m_isListLoading || scenes.FindFirst<SettingsPart>()) return true;
     if (SidePanel::FindOpen()) return true;
     if (UIManager::Instance()->HasShowingWindow<UI::BaseUI>() || UIManager::Instance()->IsLoading())
         return true;
 
-    if (m_update.Running() || GetComponent<Guide>()->IsShown()) return true;
+    // The user is looking for an update, sees the guide or the card of a player, or has a call.
+    if (m_updateCheck.Running() || GetComponent<Guide>()->IsShown()) return true;
     return GetComponent<Calls>()->CurrentState() != Calls::State::Closed;
 }
 
-void Menu::RequestNewsOnce() {
-    if (m_hasRequestedNews) return;
-    m_hasRequestedNews = true;
-    m_news = StartTask(ShowUnseenNews());
+/// Called when the guide has ended, and at each later arrival in a space. Only the first call after a sign-in
+/// has an effect.
+void Menu::ShowAnnouncementsOnce() {
+    if (m_hasRequestedAnnouncements) return;
+    m_hasRequestedAnnouncements = true;
+    m_announcementsTask = StartTask(ShowUnseenAnnouncements());
 }
 
-engine::Task<> Menu::ShowUnseenNews() {
+/// Requests the announcements, and opens their window if there are any that the user hasn't seen.
+engine::Task<> Menu::ShowUnseenAnnouncements() {
     // Request the announcements. Without a response, there are none.
-    constexpr double Limit = 20;
-    const std::string noNotices = "{}";
+    constexpr double TimeoutSeconds = 20;
+    const std::string noAnnouncements = "{}";
     const engine::AwaitableCallback<std::string> onResponse;
-    const auto onError = [onResponse, noNotices](const std::string&) { onResponse(noNotices); };
+    const auto onError = [onResponse, noAnnouncements](const std::string&) { onResponse(noAnnouncements); };
     NoticeMessage::GetNotice(onResponse, onError);
-    const std::optional<std::string> response = co_await onResponse.WithTimeout(Limit);
-    const std::vector<std::string> current = CurrentNotices(response.value_or(noNotices));
+    const std::optional<std::string> response = co_await onResponse.WithTimeout(TimeoutSeconds);
+    const std::vector<std::string> current = CurrentAnnouncements(response.value_or(noAnnouncements));
 
     engine::Preferences& preferences = engine::Preferences::Get();
-    const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenNoticesKey()), "\n");
+    const std::vector<std::string> seen = engine::Split(preferences.GetText(SeenAnnouncementsKey()), "\n");
     const auto isSeen = [&](const std::string& line) { return std::ranges::find(seen, line) != seen.end(); };
     if (std::ranges::all_of(current, isSeen)) co_return;
 
     // Load the window's template in advance, and keep it until the window is open. Otherwise the user might
     // open something else while the window loads.
-    const std::string file = MetaCore::AssetsCenter::GetAssetsPath(NewsWindow);
-    const auto source = engine::Catalog::OfClient().LoadAsset<engine::Template>(file);
-    co_await source;
+    const std::string file = MetaCore::AssetsCenter::GetAssetsPath(AnnouncementWindow);
+    const auto windowTemplate = engine::Catalog::OfClient().LoadAsset<engine::Template>(file);
+    co_await windowTemplate;
 
     // The announcements appear when no other view has been open for this many seconds. Don't open them
     // sooner: some views open a moment after another one has closed, such as the assistant after the guide,
@@ -337,23 +358,26 @@ engine::Task<> Menu::ShowUnseenNews() {
         secondsWithoutView = IsUserBusy() ? 0 : secondsWithoutView + 1;
     }
 
-    preferences.SetText(SeenNoticesKey(), engine::Join(current, "\n"));
-    const auto keepTemplate = [source](const auto&) {};
-    if (!hasRead) UIManager::Instance()->OpenWindow(NewsWindow, keepTemplate);
+    preferences.SetText(SeenAnnouncementsKey(), engine::Join(current, "\n"));
+    const auto keepTemplate = [windowTemplate](const auto&) {};
+    if (!hasRead) UIManager::Instance()->OpenWindow(AnnouncementWindow, keepTemplate);
 }
 
 // ---- Updates of the application
 
 void Menu::LookForUpdate() {
-    if (!m_update.Running()) m_update = StartTask(CheckForUpdate());
+    if (!m_updateCheck.Running()) m_updateCheck = StartTask(CheckForUpdate());
 }
 
+/// Looks for a newer version of the application, and tells the user about the result.
 engine::Task<> Menu::CheckForUpdate() {
+    // This also offers the newer version to the user, and downloads it.
     const auto check = MetaEntrance::CheckPackageUpdate::Create();
     // After a download, the check doesn't end: somebody has to install the package.
     const auto isOver = [&check = *check] { return check.IsDone() || !check.Package().empty(); };
     co_await engine::Until(isOver);
 
+    // If the user has refused the newer version, there is nothing to tell them.
     if (!check->Package().empty())
         UI::Utils::ShowTips("version_loaded", check->Package());
     else if (check->HasFailed())
@@ -365,6 +389,7 @@ engine::Task<> Menu::CheckForUpdate() {
 // ---- Signing out and quitting
 
 void Menu::SignOut() {
+    // Sign out of the account service, and then of the world server.
     ServiceManager::Get<Login::ILoginService>()->Logout();
     MetaEntrance::Login::OnLogout();
 }

@@ -18,26 +18,20 @@ public:
     BOOST_DESCRIBE_CLASS(Menu, (engine::Component), (), (), ())
 
 private:
-    /// Drops toasts about the last space. If the user has gone to another space, also closes views that are
-    /// still open.
     void OnSpaceEntered();
-    /// Called when the guide has ended. Requests the announcements, but only the first time after a sign-in.
-    void RequestNewsOnce();
-    /// Opens the menu's list, or closes it if it's open.
+    void ShowAnnouncementsOnce();
     void ToggleList();
 
     void OpenFittingRoom();
     void OpenAssistant();
     void OpenVoiceSettings();
     void OpenGuide();
-    void OpenNews();
+    void OpenAnnouncements();
     void LookForUpdate();
     void SignOut();
     void Quit();
 
-    engine::Task<> ShowUnseenNews();
-    /// Returns whether announcements have to wait: because something else is open, or because the user is on
-    /// the way to a space or sits in a theatre.
+    engine::Task<> ShowUnseenAnnouncements();
     bool IsUserBusy() const;
     engine::Task<> CheckForUpdate();
 
@@ -45,10 +39,10 @@ private:
     /// Id of the space that the user has entered last.
     uint64_t m_space = 0;
     /// Whether the announcements have been requested. That happens only once after each sign-in.
-    bool m_hasRequestedNews = false;
+    bool m_hasRequestedAnnouncements = false;
     /// Whether the menu's list is still loading.
-    bool m_isOpening = false;
-    engine::TaskHandle m_news, m_update;
+    bool m_isListLoading = false;
+    engine::TaskHandle m_announcementsTask, m_updateCheck;
 };
 
 /// The list that the menu button opens. Other code can also open it without the button, so the list finds the
@@ -70,7 +64,7 @@ public:
 private:
     /// The side panel that was open in the last frame. A click on this panel doesn't close the menu's list,
     /// even if the same click has closed the panel.
-    engine::Ref<SidePanel> m_lastPanel;
+    engine::Ref<SidePanel> m_panelInLastFrame;
     /// The last side panel that was moved to the left to make room for the menu's list. It moves back when
     /// the list closes.
     engine::Ref<SidePanel> m_movedPanel;

@@ -16,6 +16,7 @@ namespace {
 /// created later, such as those of the next space, wait for the next LoadPiecesUpTo().
 void LoadPiecesUpTo(int32_t level) {
     PrefabHandlerManager::Instance()->StartLoadPrefab(level);
+    // This only affects pieces that are created later: those above go on loading.
     PrefabHandlerManager::Instance()->StopLoadPrefab();
 }
 
@@ -32,22 +33,22 @@ void Scenery::OnCreated() {
         m_pieces.Stop();
         if (hasArrived) m_pieces = StartTask(LoadPieces());
     };
-    const auto onPiecesLoaded = [this] { m_loaded(); };
+    const auto onPiecesLoaded = [this] { m_onPiecesLoaded(); };
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, onLoadingScreenClosed}, /*immediate=*/true);
+    bus.Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, onLoadingScreenClosed}, engine::Immediately);
     bus.Subscribe(PrefabHandlerManager::OnBigWorldFirstTimeLoadFinished, {this, onPiecesLoaded},
-                  /*immediate=*/true);
+                  engine::Immediately);
 }
 
+/// Loads the pieces of the space near the user: first those of level 0, then those of level 1.
 engine::Task<> Scenery::LoadPieces() {
-    // Maximum time to wait for the pieces of level 0, in seconds. If no piece is near the user, m_loaded is
-    // never completed.
-    constexpr double Patience = 4;
-    m_loaded = {};
+    m_onPiecesLoaded = {};
     LoadPiecesUpTo(0);
-    co_await m_loaded.WithTimeout(Patience);
+    // If no piece of level 0 is near the user, `m_onPiecesLoaded` is never called.
+    constexpr double TimeoutSeconds = 4;
+    co_await m_onPiecesLoaded.WithTimeout(TimeoutSeconds);
 
-    // Don't start level 1 earlier: each start resets the count of pieces that m_loaded waits for.
+    // Don't start level 1 earlier: each start resets the count of pieces that still have to load.
     LoadPiecesUpTo(1);
 }
 

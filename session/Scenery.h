@@ -17,8 +17,8 @@ private:
     engine::Task<> LoadPieces();
 
     engine::TaskHandle m_pieces;
-    /// Completed when all pieces near the user have loaded, up to the level that was started last.
-    engine::AwaitableCallback<> m_loaded;
+    /// Called when all pieces near the user have loaded, up to the level that was started last.
+    engine::AwaitableCallback<> m_onPiecesLoaded;
 };
 
 }  // namespace Hotfix

@@ -39,10 +39,11 @@ namespace UI = Telvo::Zuzi::QEL::UI;
 namespace {
 
 /// Seconds to wait before a failed step is tried again.
-constexpr double Pause = 3;
+constexpr double RetryPause = 3;
 /// Seconds without a response after which a server counts as unreachable, and the user is told.
 constexpr double ResponseTimeout = 8;
 
+/// Returns the account from the sign-in. Its `vr_token` is empty until FetchToken() has requested one.
 Telvo::Zuzi::QEL::Login::VerifyResult& Account() {
     return ServiceManager::Get<ILoginService>()->VerifyResult();
 }
@@ -58,24 +59,27 @@ std::vector<uint64_t> ReadIds(const std::string& response) {
 }  // namespace
 
 void Session::OnCreated() {
+    // Every device counts as a phone at first. Correct that for headsets.
     if (App::IsVR()) GlobalData::Instance().Platform = EnumPlatformType::VR;
+    // Let Avatars create the bodies of all players.
     Manager().onCustomInstantiatePlayerAvatar = {GetComponent<Avatars>(), &Avatars::Make};
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Message::Type::InternalCoreEvent, {this, &Session::OnCoreEvent}, /*immediate=*/true);
+    bus.Subscribe(Message::Type::InternalCoreEvent, {this, &Session::OnCoreEvent}, engine::Immediately);
 
     // The server can describe more objects for a space, which appear later than its scene. SCLauncher creates
-    // them, and posts one of these topics when it's done.
-    const auto onObjectsLoaded = [this](const engine::Message&) { m_objectsLoaded(); };
+    // them, and posts one of these topics at the end.
+    const auto onObjectsLoaded = [this](const engine::Message&) { m_onObjectsLoaded(); };
     for (const char* topic : {"sceneLoadCompleteMessage", "sceneLoadCompleteWithErrorMessage"})
-        bus.Subscribe(topic, {this, onObjectsLoaded}, /*immediate=*/true);
+        bus.Subscribe(topic, {this, onObjectsLoaded}, engine::Immediately);
 
-    ForwardRequests();
+    ForwardRequestsToServer();
     m_screen = LoadingScreen::Make();
     LogInNow();
 }
 
 // ---- Core events
 
+/// Handles the events of the login, and of the connection to the world server.
 void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
     const std::string& type = event->type;
     // The text that comes with some of the events, such as the reason for a failure; null for all others.
@@ -101,29 +105,33 @@ void Session::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
         CompleteNpcRequest(event->data);
 }
 
+/// Called when the world server has accepted the login.
 void Session::OnLoggedIn() {
     m_wasRefused = false;
     m_signedOut = false;
     m_timeouts = 0;
     m_loginError.Close();
 
+    // Stop LogIn(), which has waited for this event.
     m_login.Stop();
     StopLoading();
     m_login = StartTask(EnterWorld());
 }
 
+/// Tries to log in again, or lets the user decide about that. `failure`: the server's reason as JSON, or a
+/// text for the user; null if there is none.
 void Session::OnLoginFailed(const std::string* failure) {
     if (failure) engine::LogWarning("The login to the world server has failed: {0}", *failure);
     // Empty if the server hasn't refused the login, but couldn't be reached.
     const std::string refusal = failure ? ConnectionNotices::RefusalText(*failure) : "";
 
-    // The server won't accept this token any more, so request a new one for the next try.
+    // Let SignIn() request a new token for the next try: the server may no longer accept this one.
     GlobalData::Instance().SetIsLogin(false);
     Account().vr_token.clear();
     m_login.Stop();
 
     // If the account is banned, this opens a window that tells the user so. The next try is up to them.
-    const bool isBanned = failure && m_loginError.OpenBlocked(*failure, [this] { LogInNow(); });
+    const bool isBanned = failure && m_loginError.ShowIfBanned(*failure, [this] { LogInNow(); });
     if (isBanned) return;
 
     // While the server can't be reached, always go on trying.
@@ -143,9 +151,12 @@ void Session::OnLoginFailed(const std::string* failure) {
         GetComponent<ConnectionNotices>()->OfferToTryAgain(refusal, [this] { LogInNow(); });
 }
 
+/// Logs in again, unless the user has signed in elsewhere. `reason`: why the connection has ended; null if
+/// that's unknown.
 void Session::OnDisconnected(const std::string* reason) {
+    // After the next login, ChooseSpace() tries to take the user back to this space. MakeOwnPlayer() then
+    // leaves the player where they are.
     m_wasDisconnected = true;
-    // After the next login, ChooseSpace() tries to take the user back to this space.
     m_returnSpace = m_playerSpace;
     m_login.Stop();
     StopLoading();
@@ -159,6 +170,7 @@ void Session::OnDisconnected(const std::string* reason) {
 }
 
 void Session::OnSignedOut() {
+    // Do this only once until the next successful login.
     if (m_signedOut) return;
     m_signedOut = true;
 
@@ -182,22 +194,28 @@ void Session::OnSignedOut() {
     // the next sign-in.
     GetComponent<Volumes>()->Silence();
 
+    // Let the next user sign in.
     m_login.Stop();
     LogInNow();
 }
 
+/// Called each time that the server reports the user's place in its queue.
 void Session::OnQueued() {
+    // Stop LogIn(), which would show toasts about a delay.
     m_login.Stop();
-    // Usually, the user is told about a delay after the second login without a response. Count one timeout
-    // now, so that they are already told after the first one if they lose their place in the queue.
+    // Count the queue as one login without a response. If the user loses their place in it, the next such
+    // login then causes a toast.
     m_timeouts = 1;
 }
 
+/// Called when the account still needs an invitation to the world. `reason` is a text for the user; null if
+/// there is none.
 void Session::OnInvitationRefused(const std::string* reason) {
     m_login.Stop();
     GetComponent<ConnectionNotices>()->OfferToTryAgain(reason ? *reason : "", [this] { LogInNow(); });
 }
 
+/// Called when the server has let the local player into a space.
 void Session::OnLetIntoSpace() {
     // The user may have signed out before the server's message arrived.
     if (m_signedOut) return;
@@ -219,6 +237,7 @@ void Session::CompleteNpcRequest(const engine::Payload& request) {
 
 // ---- Delays
 
+/// Counts a login without a response. From the second one in a row on, tells the user about the delay.
 void Session::CountTimeout() {
     ++m_timeouts;
     if (m_timeouts > 1) ShowDelayToast();
@@ -233,45 +252,52 @@ void Session::ShowDelayToast() {
 
 void Session::LogInNow() { m_login = StartTask(LogIn(0)); }
 
-void Session::LogInAfterPause() { m_login = StartTask(LogIn(Pause)); }
+void Session::LogInAfterPause() { m_login = StartTask(LogIn(RetryPause)); }
 
-engine::Task<> Session::LogIn(double pause) {
+/// Signs the user in after a pause, and then starts the login to the world server. Tries again after errors.
+/// Never ends by itself: the handlers of the login's result, such as OnLoggedIn(), stop this task.
+engine::Task<> Session::LogIn(double pauseSeconds) {
     while (true) {
-        if (pause > 0) co_await engine::Seconds(pause);
+        if (pauseSeconds > 0) co_await engine::Seconds(pauseSeconds);
         try {
-            engine::Task<> step = SignIn();
-            co_await std::move(step);
+            co_await SignIn();
             break;
         } catch (const std::exception& error) {
             engine::LogException("Sign-in", error);
         }
         // From the second failure in a row on, this tells the user about the delay.
         CountTimeout();
-        pause = Pause;
+        pauseSeconds = RetryPause;
     }
 
-    // The result of the login arrives as a core event, whose handler stops this task.
+    // Tell the user about the delay until the result of the login arrives as a core event.
     while (true) {
         co_await engine::Seconds(ResponseTimeout);
         ShowDelayToast();
     }
 }
 
+/// Signs the user in if necessary, and then starts the login to the world server. Doesn't wait for its
+/// result.
 engine::Task<> Session::SignIn() {
     const GlobalData& data = GlobalData::Instance();
-    while (!data.accountInfo->isLogin || data.vr_token.value_or("").empty()) {
-        // The user is already known in three cases: as a visitor, who needs no account; with a token from a
-        // sign-in on a web page; or if the account SDK knows them. Otherwise, for example after a sign-out,
-        // they have to sign in.
-        const bool isKnown = data.isAnonymousLogin || !Account().vr_token.empty() ||
-                             ServiceManager::Get<ILoginService>()->IsLogin();
-        const bool hasSignInExpired = !isKnown && !data.vr_account_id.value_or("").empty();
+    const auto isSignedIn = [&data] {
+        return data.accountInfo->isLogin && !data.vr_token.value_or("").empty();
+    };
+    while (!isSignedIn()) {
+        // Three kinds of users don't have to sign in: visitors, who need no account; users with a token from
+        // a sign-in on a web page; and users whom the account SDK still knows.
+        const bool mustSignIn = !(data.isAnonymousLogin || !Account().vr_token.empty() ||
+                                  ServiceManager::Get<ILoginService>()->IsLogin());
+        const bool hasSignInExpired = mustSignIn && !data.vr_account_id.value_or("").empty();
         if (hasSignInExpired) {
-            // Another user may sign in next, so sign the account out. That starts this task again.
+            // Another user may sign in next, so sign the old account out. That usually starts this task
+            // again; see OnSignedOut().
             Login::OnLogout();
             co_await engine::NextFrame();
         }
-        if (!isKnown) co_await CheckLogin::Create();
+        // Wait until the user has signed in.
+        if (mustSignIn) co_await CheckLogin::Create();
 
         m_screen->ShowWaiting();
         const std::string refusal = co_await FetchToken();
@@ -282,33 +308,37 @@ engine::Task<> Session::SignIn() {
         } else if (Account().vr_token.empty()) {
             // There was no response.
             CountTimeout();
-            co_await engine::Seconds(Pause);
+            co_await engine::Seconds(RetryPause);
         } else {
             Login::OnLoginSucceed(Account().vr_account_id, Account().vr_token);
         }
     }
 
     m_screen->ShowWaiting();
+    // This logs in to the world server, unless the account still needs an invitation.
     Login::CheckLoginGameServer();
 }
 
+/// Requests a token for the world server, unless there is one already. If the server refuses the request,
+/// returns its reason as JSON. Otherwise, returns an empty text, even if there was no response.
 engine::Task<std::string> Session::FetchToken() {
     const std::string noRefusal;
     // The user may already have got a token by signing in.
     if (!Account().vr_token.empty()) co_return noRefusal;
 
-    // Completed with an empty text when the token has arrived, otherwise with the reason for the failure.
-    const engine::AwaitableCallback<std::string> done;
-    const auto onSuccess = [done] { done(""); };
-    Telvo::Zuzi::QEL::Login::LoginRestAPI::Login(GlobalData::Instance().isAnonymousLogin, onSuccess, done);
-    const std::optional<std::string> answer = co_await done.WithTimeout(ResponseTimeout);
+    // Called with an empty text when the token has arrived, otherwise with the reason for the failure.
+    const engine::AwaitableCallback<std::string> onResponse;
+    const auto onSuccess = [onResponse] { onResponse(""); };
+    Telvo::Zuzi::QEL::Login::LoginRestAPI::Login(GlobalData::Instance().isAnonymousLogin, onSuccess,
+                                                 onResponse);
+    const std::optional<std::string> response = co_await onResponse.WithTimeout(ResponseTimeout);
 
-    // If there was no response, count two timeouts: one here, and one in the caller. The user is then told at
-    // once, because they have already waited for `ResponseTimeout` seconds. If the token arrives later, the
-    // next try uses it.
-    if (!answer) ++m_timeouts;
+    // SignIn() counts a missing response as one timeout, and tells the user about a delay from the second one
+    // on. Count another one here, so that they are told at once: they have already waited long enough. If the
+    // token arrives later, the next try uses it.
+    if (!response) ++m_timeouts;
 
-    const std::string failure = answer.value_or("");
+    const std::string failure = response.value_or("");
     if (failure.empty()) co_return noRefusal;
     engine::LogWarning("Can't get a login token: {0}", failure);
     // A status code of 0 means that the server couldn't be reached. That isn't a refusal.
@@ -316,29 +346,36 @@ engine::Task<std::string> Session::FetchToken() {
     co_return isRefusal ? failure : noRefusal;
 }
 
+/// Shows `refusal`, the server's reason for not sending a token. Then waits until the user wants to try
+/// again.
 engine::Task<> Session::ShowRefusal(std::string refusal) {
     m_wantsToRetry = false;
     m_loginError.Open(refusal, [this] { m_wantsToRetry = true; });
     co_await engine::Until([this] { return m_wantsToRetry; });
 }
 
-engine::Task<std::string> Session::SendRequest(std::string what,
+/// Sends a request and returns the text of the response. Throws if the server refuses the request or doesn't
+/// respond. `requestName` is for the error message. `request` has to send the request with the given
+/// callback.
+engine::Task<std::string> Session::SendRequest(std::string requestName,
                                                std::function<void(NetworkManager::Answer)> request) {
-    constexpr double Limit = 30;
+    constexpr double TimeoutSeconds = 30;
     const engine::AwaitableCallback<NetworkErrorCode, Text> answer;
     request(answer);
-    const auto response = co_await answer.WithTimeout(Limit);
+    const auto response = co_await answer.WithTimeout(TimeoutSeconds);
 
     const std::tuple noResponse(NetworkErrorCode::Timeout, Text());
     const auto [code, text] = response.value_or(noResponse);
     if (code != NetworkErrorCode::Success)
-        throw std::runtime_error(what + ": " + ToString(code) + " " + text.value_or(""));
+        throw std::runtime_error(requestName + ": " + ToString(code) + " " + text.value_or(""));
     co_return text.value_or("");
 }
 
+/// Continues after the login: chooses the user's character and a space, and asks the server to let the player
+/// in. Then waits for the end of the session.
 engine::Task<> Session::EnterWorld() {
-    // The application runs the task that loads the tables. So it goes on if the connection is lost and this
-    // task is stopped.
+    // Load the configuration tables, unless that has begun already. This is a task of its own, so it goes on
+    // if the connection is lost and EnterWorld() is stopped.
     if (!GlobalData::Instance().MainConfig) m_tables = App::Instance()->StartTask(LoadTables());
     co_await m_tables;
 
@@ -355,40 +392,44 @@ engine::Task<> Session::EnterWorld() {
             engine::LogException("Can't enter the world, trying again", error);
             UI::Utils::ShowTips("way_blocked");
         }
-        co_await engine::Seconds(Pause);
+        co_await engine::Seconds(RetryPause);
     }
     co_await AwaitSessionEnd();
 }
 
+/// Waits until the session with the world server ends, then logs in again.
 engine::Task<> Session::AwaitSessionEnd() {
     // Check this every second, because MetaEntrance::Initialize() ends the session without an event.
     while (ServiceManager::Get<IWorldService>()->GetCurrentPlayer()) co_await engine::Seconds(1);
-    co_await LogIn(Pause);
+    co_await LogIn(RetryPause);
 }
 
 // ---- Role and space
 
+/// Makes the account's role, the user's character, the current one. Creates it first if there is none yet.
 engine::Task<> Session::ChooseRole() {
     const auto requestRoles = [](auto answer) { Manager().GetRoleList(answer); };
     const JsonData response = JsonData::Parse(co_await SendRequest("GetRoleList", requestRoles));
     const JsonData* roles = response.GetValue("List");
+    // If there is a role, this request has made it the current one.
     const bool hasRole = roles && !roles->Elements().empty();
     if (hasRole) co_return;
 
     co_await CreateRole();
-    // Request the list of roles again: its response makes the new role the current one.
+    // Request the list again, to make the new role the current one.
     co_await SendRequest("GetRoleList", requestRoles);
 }
 
+/// Returns a name for a new role: the one from the settings if possible, otherwise a random one.
 engine::Task<std::string> Session::ChooseName() {
     const engine::Settings& settings = engine::Settings::Get();
     const std::string wanted = settings.isGuest ? "" : settings.user;
     std::string name = wanted.empty() ? RandomRoleName() : wanted;
 
-    // Try several names, because the server refuses names that are already taken. First add the numbers from
-    // 2 to `LastNumber` to the wanted name. If all of these names are taken too, use a random one.
+    // The server refuses names that are taken. So try "Mia", "Mia2" and so on. If "Mia8" is taken too, use a
+    // random name without checking it.
     constexpr int LastNumber = 8;
-    for (int number = 2; number <= LastNumber + 1; ++number) {
+    for (int nextNumber = 2; nextNumber <= LastNumber + 1; ++nextNumber) {
         try {
             const auto checkName = [&](auto answer) { Manager().CheckUserName(name, answer); };
             co_await SendRequest("CheckUserName", checkName);
@@ -396,24 +437,25 @@ engine::Task<std::string> Session::ChooseName() {
         } catch (const std::exception& error) {
             engine::LogException("Can't use the name for the new role", error);
         }
-        const bool needsRandomName = wanted.empty() || number > LastNumber;
-        name = needsRandomName ? RandomRoleName() : wanted + engine::ToText(number);
+        const bool needsRandomName = wanted.empty() || nextNumber > LastNumber;
+        name = needsRandomName ? RandomRoleName() : wanted + engine::ToText(nextNumber);
     }
     co_return name;
 }
 
+/// Creates the user's character, with a gender and a look that depend on the account.
 engine::Task<> Session::CreateRole() {
     // Choose gender and look by a hash of the account id, so that they differ between users.
-    const uint64_t number = std::hash<std::string>()(GlobalData::Instance().vr_account_id.value_or(""));
-    const int32_t gender = static_cast<int32_t>(number % 2);
+    const uint64_t seed = std::hash<std::string>()(GlobalData::Instance().vr_account_id.value_or(""));
+    const int32_t gender = static_cast<int32_t>(seed % 2);
     const std::string name = co_await ChooseName();
     const bool isWoman = gender == 1;
     using Telvo::Zuzi::QEL::Config::Define::Avatar::AvatarDefine;
     const uint64_t body =
         isWoman ? AvatarDefine::AVATAR_STANDARD_FEMALE_ID : AvatarDefine::AVATAR_STANDARD_MALE_ID;
 
-    const auto makePerson = [number, isWoman, assets = engine::folders::Content() + "/assets"] {
-        return outside::looks::LookGenerator({assets}).MakePerson(number, isWoman);
+    const auto makePerson = [seed, isWoman, assets = engine::folders::Content() + "/assets"] {
+        return outside::looks::LookGenerator({assets}).MakePerson(seed, isWoman);
     };
     const auto making = engine::RunInBackground(makePerson);
     const outside::looks::Person person = co_await making;
@@ -425,6 +467,8 @@ engine::Task<> Session::CreateRole() {
     co_await SendRequest("CreateRole", createRole);
 }
 
+/// Stores in `m_world` and `m_space` where to go: to the space where the connection was lost, or else to the
+/// first one in the server's list.
 engine::Task<> Session::ChooseSpace() {
     // If one of the lists is empty, at() throws an exception, and EnterWorld() tries again.
     const auto requestWorlds = [](auto answer) { Manager().GetWorldList(answer); };
@@ -436,9 +480,9 @@ engine::Task<> Session::ChooseSpace() {
     m_firstSpace = spaces.at(0);
 
     // Go back to the space where the connection was lost, if it still exists. Try that only once.
-    const uint64_t lastSpace = std::exchange(m_returnSpace, 0);
-    const bool canReturn = std::ranges::find(spaces, lastSpace) != spaces.end();
-    m_space = canReturn ? lastSpace : m_firstSpace;
+    const uint64_t returnSpace = std::exchange(m_returnSpace, 0);
+    const bool canReturn = std::ranges::find(spaces, returnSpace) != spaces.end();
+    m_space = canReturn ? returnSpace : m_firstSpace;
 }
 
 }  // namespace Hotfix

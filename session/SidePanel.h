@@ -23,7 +23,7 @@ public:
     /// Raised when a side panel has opened.
     static inline engine::Event<> onOpened;
     /// Called by Close() to close the panel. If it's empty, Close() clicks the button "Close" instead.
-    engine::Delegate<void()> close;
+    engine::Delegate<void()> customClose;
     /// Offset that is added to the panel's position in a headset. It moves the panel nearer to the middle,
     /// and above the keyboard.
     engine::Vector2 inHeadset;
@@ -55,26 +55,30 @@ public:
     /// connection, the user comes back to the same space, and the panel stays open.
     bool HasSpaceChanged() const { return m_space != CurrentSpaceId(); }
 
+    /// Closes the panel, as a click on its close button would. Does nothing if it isn't open.
     void Close() {
         if (!ActiveAndEnabled()) return;
-        if (close)
-            close();
+        if (customClose)
+            customClose();
         else
             Owner().Find("Close")->GetComponent<engine::ui::Button>()->onClick.Raise();
     }
 
     void OnCreated() override {
+        // In a headset, move the panel nearer to the middle.
         if (Telvo::APPFramework::Utility::App::IsVR()) {
             engine::RectangleTransform& rectangle = *engine::RectangleTransform::Of(Owner());
             rectangle.SetAnchoredPosition(rectangle.AnchoredPosition() + inHeadset);
         }
+        // Close the panel when the user goes to another space, but not when they come back after a lost
+        // connection.
         const auto onCoreEvent = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
             const bool entersSpace =
                 event->type == MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed;
             if (entersSpace && HasSpaceChanged()) Close();
         };
         engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, onCoreEvent},
-                                            /*immediate=*/true);
+                                            engine::Immediately);
     }
     void OnEnabled() override {
         m_space = CurrentSpaceId();

@@ -16,7 +16,7 @@ namespace Message = Telvo::Zuzi::QEL::MetaCore::Message;
 
 /// Horizontal middle of the buttons at the top right of the screen, in canvas units relative to the screen's
 /// right edge.
-constexpr float CornerMiddle = -250;
+constexpr float CornerMiddleX = -250;
 
 /// In a headset, moves `corner`, the object with the buttons at the top right of the screen, to the middle
 /// below the windows. There, the buttons stay visible whatever is open. Without a headset, does nothing.
@@ -26,7 +26,7 @@ inline void CentreInHeadset(engine::SceneObject& corner) {
     rectangle.SetAnchors({0.5f, 0}, {0.5f, 0});
     // The buttons are placed relative to the screen's right edge. Shift them so that their middle is at the
     // new anchors.
-    rectangle.SetAnchoredPosition({-CornerMiddle, 0});
+    rectangle.SetAnchoredPosition({-CornerMiddleX, 0});
 }
 
 /// In a headset, hides `button` while a window is open, because the button's view would open behind that
@@ -56,7 +56,7 @@ public:
         const auto onCoreEvent = [this](const std::shared_ptr<Message::CoreEvent>& event) {
             // Load the panel while the loading screen still covers the space.
             const bool entersSpace = event->type == Message::CoreEventType::EnterSpace;
-            if (entersSpace && !m_panel && IsAvailable()) Load();
+            if (entersSpace && !m_panel && IsForCurrentSpace()) Load();
         };
         const auto onLoadingScreenClosed = [this](bool hasArrived) {
             m_hasArrived = hasArrived;
@@ -67,11 +67,11 @@ public:
             Update();
         };
         engine::MessageBus& bus = engine::MessageBus::Get();
-        bus.Subscribe(Message::Type::CoreEvent, {&owner, onCoreEvent}, /*immediate=*/true);
+        bus.Subscribe(Message::Type::CoreEvent, {&owner, onCoreEvent}, engine::Immediately);
         bus.Subscribe(Telvo::Zuzi::QEL::Loading::LoadingMessages::OnLoadingPanelEnd,
-                      {&owner, onLoadingScreenClosed}, /*immediate=*/true);
+                      {&owner, onLoadingScreenClosed}, engine::Immediately);
         bus.Subscribe(Telvo::Zuzi::QEL::BeginnerGuide::GuideMessages::BeginnerGuideShowMainUI,
-                      {&owner, onShowMainUI}, /*immediate=*/true);
+                      {&owner, onShowMainUI}, engine::Immediately);
     }
     /// Hides the panel until the user has arrived in a space again.
     void Hide() {
@@ -93,11 +93,11 @@ public:
     engine::Maybe<engine::SceneObject> Object() const { return m_panel.Get(); }
 
 private:
-    bool IsAvailable() const { return !m_isForSpace || m_isForSpace(); }
+    bool IsForCurrentSpace() const { return !m_isForSpace || m_isForSpace(); }
     /// Opens or closes the panel, as it should be now. Loads it first if necessary.
     void Update() {
         const auto views = Telvo::Zuzi::QEL::UI::UIManager::Instance();
-        const bool isShown = m_hasArrived && m_isMainUIShown && IsAvailable();
+        const bool isShown = m_hasArrived && m_isMainUIShown && IsForCurrentSpace();
         if (!m_panel) {
             if (isShown) Load();
         } else if (isShown) {
@@ -106,12 +106,13 @@ private:
             views->Close(m_panel.Get());
         }
     }
+    /// Loads the panel. The view opens by itself when it has loaded.
     void Load() {
         const auto onViewLoaded = [this](engine::Maybe<Telvo::Zuzi::QEL::UI::BaseUI> panel) {
             if (!panel) return;
             m_panel = &panel->Owner();
             m_onLoaded(panel->Owner());
-            // The view is open now, but the user may not have arrived yet.
+            // The view has opened by itself. Close it again if the user hasn't arrived yet.
             Update();
         };
         Telvo::Zuzi::QEL::UI::UIManager::Instance()->OpenPanel(m_path, {m_owner.Get(), onViewLoaded});

@@ -57,12 +57,13 @@ std::string OneOf(std::vector<std::string> texts) {
 engine::Task<> LoadTables() {
     const auto tables = Config::Protocol::ConfigManagerFactory::Create();
     const auto loading = tables->LoadAllConfig("cfg/index.json", DelayedTables());
-    // Set this before the wait, so that a second login in the meantime doesn't load the tables again.
+    // Set this before the wait. A second login in the meantime then doesn't load the tables again.
     MetaCore::GlobalData::Instance().MainConfig = tables;
     // This starts to load the items that avatars can wear. They go on loading in the background.
     AvatarClothingPropsManager::Instance().Init();
     co_await loading;
 
+    // This loads the icons.
     MetaCore::AtlasManager::Instance()->Init();
 }
 

@@ -38,14 +38,14 @@ inline void CommitComposition(const engine::SceneObject& field) {
         keyboard->FinishInput(Telvo::VR::IME::FinishAction::Search);
 }
 
-/// Limits the text of an input field to `most` characters. If it's too long, deletes characters in front of
-/// the caret, because the user has just typed these.
-inline void LimitLength(const engine::SceneObject& field, size_t most) {
+/// Limits the text of an input field to `maxLength` characters. If it's too long, deletes characters in front
+/// of the caret, because the user has just typed these.
+inline void LimitLength(const engine::SceneObject& field, size_t maxLength) {
     const std::string text = TextIn(field);
     // A text has at least as many bytes as characters, so this one is short enough.
-    if (text.size() <= most) return;
+    if (text.size() <= maxLength) return;
     std::u32string characters = engine::ToCodePoints(text);
-    const int surplus = static_cast<int>(characters.size()) - static_cast<int>(most);
+    const int surplus = static_cast<int>(characters.size()) - static_cast<int>(maxLength);
     if (surplus <= 0) return;
 
     // Select the surplus characters in front of the caret, and press the Backspace key. If there are too few
@@ -56,7 +56,8 @@ inline void LimitLength(const engine::SceneObject& field, size_t most) {
         input->MoveCaret(end);
         input->MoveCaret(end - surplus, /*extend=*/true);
         input->ProcessKey(Backspace);
-    } else if (const auto caret = field.GetComponentBelow<Telvo::VR::IME::DefaultCaret>(true)) {
+    } else if (const auto caret =
+                   field.GetComponentBelow<Telvo::VR::IME::DefaultCaret>(/*withInactive=*/true)) {
         const int end = std::max(caret->GetIndex(), surplus);
         caret->MoveTo(end, /*withSelection=*/false);
         caret->MoveTo(end - surplus, /*withSelection=*/true);

@@ -26,9 +26,10 @@ void User::OnCreated() {
         if (event->type == Event::Logout) DestroyParts();
     };
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, onCoreEvent},
-                                        /*immediate=*/true);
+                                        engine::Immediately);
 }
 
+/// Creates all components that belong to the signed-in user, unless they still exist.
 void User::CreateParts() {
     const std::string account = MetaCore::GlobalData::Instance().vr_account_id.value_or("");
     // After a lost connection, the same user usually comes back, and keeps all parts.
@@ -49,14 +50,16 @@ void User::CreateParts() {
     m_parts->AddComponent<Theatre>();
 }
 
+/// Closes all views, and destroys the components that belong to the signed-in user.
 void User::DestroyParts() {
     // Close the guide first: that shows the main UI again, which then closes with the other views.
     if (m_parts) m_parts->GetComponent<Guide>()->Cancel();
     // Close the views before the parts are destroyed, because some views save what the user has typed. That
     // still works: the user is already signed out from the REST servers, but the world connection is still
     // open.
-    UIManager::Instance()->CloseAllWindowDestroy({});
-    UIManager::Instance()->CloseAllPanelDestroy({});
+    const UIManager::Names allViews;
+    UIManager::Instance()->CloseAllWindowDestroy(allViews);
+    UIManager::Instance()->CloseAllPanelDestroy(allViews);
     UI::Tips::DropAll();
     if (m_parts) m_parts->Destroy();
 }

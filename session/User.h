@@ -32,9 +32,10 @@ private:
 /// Returns a part of the signed-in user, such as Contacts. Throws if no user is signed in.
 template <typename T>
 T& UserPart() {
-    static engine::Ref<T> model;
-    if (!model) model = engine::Scenes::Get().FindFirst<T>();
-    return *model;
+    // Search the part only once, until the sign-out destroys it.
+    static engine::Ref<T> part;
+    if (!part) part = engine::Scenes::Get().FindFirst<T>();
+    return *part;
 }
 
 }  // namespace Hotfix

@@ -15,8 +15,8 @@ using Telvo::Zuzi::QEL::MetaEntrance::WebView;
 
 void WebPages::OnCreated() {
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Message::Type::OpenWeb, {this, &WebPages::OnOpenWeb}, /*immediate=*/true);
-    bus.Subscribe(Message::Type::InternalCoreEvent, {this, &WebPages::OnCoreEvent}, /*immediate=*/true);
+    bus.Subscribe(Message::Type::OpenWeb, {this, &WebPages::OnOpenWeb}, engine::Immediately);
+    bus.Subscribe(Message::Type::InternalCoreEvent, {this, &WebPages::OnCoreEvent}, engine::Immediately);
 }
 
 void WebPages::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
@@ -33,6 +33,7 @@ void WebPages::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
     }
 }
 
+/// Opens a web page in a window, as the user who has signed in.
 void WebPages::OnOpenWeb(const engine::Message& message) {
     const auto order = message.payload.GetShared<Message::OpenWeb>();
     if (!order) return;
@@ -46,7 +47,7 @@ void WebPages::OnOpenWeb(const engine::Message& message) {
     }
 
     // The page may be a shop, so tell the user from now on when the number of coins changes.
-    m_coins = GlobalData::Instance().coinOstrel;
+    m_knownCoins = GlobalData::Instance().coinOstrel;
     PanowebHandler::Instance()->LoadUrl(url);
 }
 
@@ -58,18 +59,19 @@ void WebPages::Close() {
 
 /// Closes all pages and deletes their cookies, so that the next account can't use them.
 void WebPages::ClearUserData() {
-    m_coins.reset();
+    m_knownCoins.reset();
     Close();
     for (const auto store : {engine::WebStore::Windows, engine::WebStore::Panels})
         engine::WebPage::ClearCookies(store);
 }
 
+/// Shows the user's number of coins if it has changed since they opened a web page, which may be a shop.
 void WebPages::ShowCoinToast() {
     const uint64_t coins = GlobalData::Instance().coinOstrel;
-    const bool hasOpenedPage = m_coins.has_value();
-    if (!hasOpenedPage || *m_coins == coins) return;
+    const bool hasOpenedPage = m_knownCoins.has_value();
+    if (!hasOpenedPage || *m_knownCoins == coins) return;
 
-    m_coins = coins;
+    m_knownCoins = coins;
     Telvo::Zuzi::QEL::UI::Utils::ShowTips("coins_now", coins);
 }
 

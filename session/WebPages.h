@@ -25,7 +25,7 @@ private:
 
     /// The user's last known number of coins. If it changes after a web page was opened, which may be a shop,
     /// a toast shows the new number. std::nullopt until the first page is opened.
-    std::optional<uint64_t> m_coins;
+    std::optional<uint64_t> m_knownCoins;
     /// Id of the space that the user has entered last.
     uint64_t m_space = 0;
 };

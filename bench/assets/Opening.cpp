@@ -29,31 +29,37 @@ double LongestFrame() {
     render::RegisterRenderTypes();
     app.RunFrame();
     double longest = 0;
-    const auto until = [&](const auto& done) {
+    // Runs frames until `done` returns true, and measures the longest one.
+    const auto runUntil = [&](const auto& done) {
         while (!done()) {
             longest = std::max(longest, bench::SecondsFor([&] { app.RunFrame(); }) * 1000);
             // Give the threads that read files time to run.
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     };
-    const auto wait = [&](const std::shared_ptr<LoadRequest>& load) {
-        until([&] { return !load->KeepWaiting(); });
+    const auto await = [&](const std::shared_ptr<LoadRequest>& load) {
+        runUntil([&] { return !load->KeepWaiting(); });
         if (load->Status() == LoadStatus::Failed) throw std::runtime_error(load->Error());
     };
-    const auto scene = Catalog::OfClient().LoadScene("Plaza", SceneMode::Single, false);
-    wait(scene);
-    bool opened = false;
+    const auto scene = Catalog::OfClient().LoadScene("Plaza", SceneMode::Single, /*activate=*/false);
+    await(scene);
+
+    // Activate the scene within a frame, so that its time counts.
+    bool isOpen = false;
     app.queue.Queue([&] {
         scene->Activate();
-        opened = true;
+        isOpen = true;
     });
-    until([&] { return opened; });
+    runUntil([&] { return isOpen; });
+
     for (const char* person : {"Models/Avatar/Male.glb", "Models/Avatar/Female.glb"})
-        wait(Catalog::OfClient().Instantiate(person));
+        await(Catalog::OfClient().Instantiate(person));
     audio::Stop();
     return longest;
 }
 
+/// Measures the longest frame while the town square opens. Other programs can only make it longer, so takes
+/// the best of several rounds.
 const bench::Benchmark opening("square-opening", [] {
     constexpr int Rounds = 5;
     double best = LongestFrame();

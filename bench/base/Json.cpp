@@ -22,6 +22,7 @@ std::string ManyRecords(size_t size) {
     return text + "]";
 }
 
+/// Compares reading and writing JSON with a common JSON library.
 const bench::Benchmark json("json", [] {
     const std::string text = ManyRecords(5'000'000);
     bench::Compare(

@@ -20,18 +20,22 @@ using engine::JsonData;
 
 constexpr int Tables = 60, Rows = 1000;
 
-/// Returns the class of a table's rows. In tables with even numbers, the rows are items with all their keys.
-/// In the others, each row only has a name.
+/// Half of the tables have small rows with only a name. In the others, the rows are items with all their
+/// keys.
+bool HasSmallRows(int table) { return table % 2 == 1; }
+
+/// Returns the class of a table's rows.
 std::string ClassOf(int table) {
-    return table % 2 ? engine::TypeName<Define::BackPack::ItemType>()
-                     : engine::TypeName<Define::BackPack::BackpackTypeConfig>();
+    return HasSmallRows(table) ? engine::TypeName<Define::BackPack::ItemType>()
+                               : engine::TypeName<Define::BackPack::BackpackTypeConfig>();
 }
 
+/// Returns a table's JSON text.
 std::string TextOf(int table) {
     JsonData rows;
     for (int i = 0; i < Rows; ++i) {
         JsonData& row = rows[engine::ToText(table * Rows + i)];
-        if (table % 2) {
+        if (HasSmallRows(table)) {
             row["name"] = engine::Format("名称 {0}", i);
             continue;
         }
@@ -92,7 +96,8 @@ public:
     std::string root;
 };
 
-void Load() {
+/// Loads all tables at once, as the client does, and waits until they are ready.
+void LoadTables() {
     std::vector<std::shared_ptr<LoadSingleConfigOperation>> loads;
     for (int i = 0; i < Tables; ++i) {
         loads.push_back(std::make_shared<LoadSingleConfigOperation>(Content::NameOf(i), ClassOf(i)));
@@ -108,21 +113,22 @@ void Load() {
     }
 }
 
+/// Compares loading the configuration tables with only parsing their JSON.
 const bench::Benchmark tables("tables", [] {
     const Content content;
-    const engine::Settings settings = engine::Settings::Get();
+    const engine::Settings originalSettings = engine::Settings::Get();
     engine::Settings::Get().content = content.root;
     {
         engine::Application app;
         app.clock.SetManual();
         engine::assets::Start(app);
-        bench::Compare("tables-load", 1.5, &Load, [&] {
+        bench::Compare("tables-load", 1.5, &LoadTables, [&] {
             for (int i = 0; i < Tables; ++i)
                 bench::DoNotOptimise(
                     JsonData::Parse(engine::files::Read(content.root + "/" + Content::NameOf(i))));
         });
     }
-    engine::Settings::Get() = settings;
+    engine::Settings::Get() = originalSettings;
 });
 
 }  // namespace

@@ -21,6 +21,7 @@ namespace {
 using namespace Telvo;
 using engine::SceneObject;
 
+/// A script that counts frames and events.
 class Counter : public VR::Vask::XRBehaviour {
 public:
     int frames = 0, events = 0;
@@ -42,6 +43,7 @@ public:
 private:
     const engine::ScriptType m_type = engine::ScriptType::Of<Counter>();
 };
+/// Makes `Classes` the client's assets manager.
 class ClassesFetcher
     : public APPFramework::Core::CachedServiceFetcher<APPFramework::Protocol::IInternalAssetsManager> {
 public:
@@ -51,6 +53,8 @@ protected:
     std::shared_ptr<Interface> CreateService() override { return std::make_shared<Classes>(); }
 };
 
+/// Compares frames with scripts that a scene attaches by class name and frames with scripts that are added
+/// directly.
 const bench::Benchmark scripts("scripts", [] {
     constexpr int Count = 10'000, Frames = 100;
     engine::Logger::Shared().SetFilter(engine::Severity::Error);
@@ -60,12 +64,15 @@ const bench::Benchmark scripts("scripts", [] {
     APPFramework::ServiceManager::ClearService();
     APPFramework::ServiceManager::RegisterService(std::make_shared<ClassesFetcher>());
 
+    /// Objects with the same kind of scripts, and the best time of `Frames` frames while only they are
+    /// active.
     struct Group {
         SceneObject* root;
         double best = std::numeric_limits<double>::max();
     };
     Group named{SceneObject::Create("named")}, added{SceneObject::Create("added")};
     for (int i = 0; i < Count; ++i) {
+        // The script is created when the object becomes active, so set the name of its class before.
         SceneObject* object = SceneObject::Create("object", named.root);
         object->SetActive(false);
         object->AddComponent<VR::Vask::XRBehaviourOrbix>()->scriptClassName = "Hotfix.Counter";
@@ -79,19 +86,20 @@ const bench::Benchmark scripts("scripts", [] {
     for (int round = 0; round < 40; ++round) {
         for (Group* group : {&named, &added}) {
             group->root->SetActive(true);
-            app.RunFrame();
+            app.RunFrame();  // not measured: runs what scripts do only once
             group->best = std::min(group->best, bench::SecondsFor([&] {
                                        for (int i = 0; i < Frames; ++i) app.RunFrame();
                                    }));
             group->root->SetActive(false);
         }
     }
-    if (named.root->GetComponentsBelow<Counter>(true).size() != Count)
+    if (named.root->GetComponentsBelow<Counter>(/*withInactive=*/true).size() != Count)
         throw std::logic_error("Some scripts are missing");
     bench::Report("scripts-by-name", named.best / added.best, 1.2);
     APPFramework::ServiceManager::ClearService();
 });
 
+/// Compares events that reach scripts through the facade with events that are posted directly.
 const bench::Benchmark events("script-events", [] {
     constexpr int Scripts = 100, Posts = 1000;
     namespace Core = Zuzi::QEL::MetaCore;
@@ -99,7 +107,7 @@ const bench::Benchmark events("script-events", [] {
     const std::string topic = ToString(VR::Vask::Internal::Message::Type::InternalCoreEvent);
     for (int i = 0; i < Scripts; ++i) {
         Counter* script = SceneObject::Create("object")->AddComponent<Counter>();
-        app.bus.Subscribe(topic, {script, &Counter::Hear}, true);
+        app.bus.Subscribe(topic, {script, &Counter::Hear}, engine::Immediately);
     }
     VR::Vask::ClientManager::AddCompatibilityListener();
     const auto record = std::make_shared<VR::Vask::ClientManager::CoreEvent>();

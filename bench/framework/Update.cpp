@@ -19,7 +19,10 @@ using namespace engine;
 using namespace Telvo::APPFramework;
 using Clock = std::chrono::steady_clock;
 
-double Since(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
+/// Returns the seconds since `start`.
+double SecondsSince(Clock::time_point start) {
+    return std::chrono::duration<double>(Clock::now() - start).count();
+}
 
 /// A client, and a server with a package of `count` small files.
 class UpdateSetup {
@@ -50,18 +53,20 @@ public:
         while (!condition()) {
             const auto start = Clock::now();
             app.RunFrame();
-            longest = std::max(longest, Since(start));
+            longest = std::max(longest, SecondsSince(start));
             std::this_thread::sleep_until(start + std::chrono::microseconds(16'667));
         }
         return longest;
     }
+    /// Checks for an update. Returns the length of the longest frame in seconds.
     double Check(const std::shared_ptr<Impl::AssetsDownloader>& updater) {
         Utility::App::Instance()->StartTask(updater->CheckUpdate());
         return Await([&] { return updater->CheckUpdateDone(); });
     }
-    std::shared_ptr<Impl::AssetsDownloader> Updater() const {
+    /// Creates a downloader for the package on the server.
+    std::shared_ptr<Impl::AssetsDownloader> MakeUpdater() const {
         return std::make_shared<Impl::AssetsDownloader>(
-            std::make_shared<Impl::VumAssets>(server.Url("/content"), "home", false));
+            std::make_shared<Impl::VumAssets>(server.Url("/content"), "home", /*hasShippedVersion=*/false));
     }
 
     Application app;
@@ -81,35 +86,37 @@ double PlainDownload(const UpdateSetup& setup) {
         "curl -s --parallel --parallel-max 4 --create-dirs -K " + setup.folder + "/list 2>/dev/null";
     const auto start = Clock::now();
     if (std::system(command.c_str()) != 0) throw std::runtime_error("curl failed");
-    const double seconds = Since(start);
+    const double seconds = SecondsSince(start);
     files::Remove(setup.folder + "/plain");
     return seconds;
 }
 
+/// Compares the download of a package with that of curl, and measures its longest frame.
 const bench::Benchmark update("update", [] {
     UpdateSetup setup(2000);
     double ours = 1e9, plain = 1e9, frame = 0;
     for (int round = 0; round < 5; ++round) {
         plain = std::min(plain, PlainDownload(setup));
         files::Remove(folders::Persistent() + "/home");
-        const auto updater = setup.Updater();
+        const auto updater = setup.MakeUpdater();
         setup.Check(updater);
         const auto start = Clock::now();
         updater->StartUpdate();
         frame = setup.Await([&] { return updater->isDone(); });
-        ours = std::min(ours, Since(start));
+        ours = std::min(ours, SecondsSince(start));
         if (!updater->ErrorMessage().empty()) throw std::runtime_error(updater->ErrorMessage());
     }
     bench::Report("update-2000-files", ours / plain, 1.5);
     bench::Report("update-longest-frame-ms", frame * 1000, 16);
 });
 
+/// Measures the check for an update when there is none.
 const bench::Benchmark check("update-check", [] {
     UpdateSetup setup(10'000);
     files::Write(folders::Persistent() + "/home/version_config.json",
                  files::Read(setup.folder + "/www/version_config.json"));
     double frame = 1e9;
-    for (int round = 0; round < 5; ++round) frame = std::min(frame, setup.Check(setup.Updater()));
+    for (int round = 0; round < 5; ++round) frame = std::min(frame, setup.Check(setup.MakeUpdater()));
     bench::Report("update-check-longest-frame-ms", frame * 1000, 4);
 });
 

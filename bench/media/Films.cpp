@@ -25,6 +25,7 @@ using namespace engine;
 
 constexpr const char* Shown = "films/Ostrel.mp4";
 
+/// Returns a time in seconds that also passes while this thread waits.
 double RealTime() {
     return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
@@ -40,7 +41,7 @@ public:
         m_stream = av_find_best_stream(m_format, AVMEDIA_TYPE_VIDEO, -1, -1, &codec, 0);
         m_codec = avcodec_alloc_context3(codec);
         avcodec_parameters_to_context(m_codec, m_format->streams[m_stream]->codecpar);
-        m_codec->thread_count = 0;
+        m_codec->thread_count = 0;  // as many threads as useful
         avcodec_open2(m_codec, codec, nullptr);
         const int width = m_codec->width, height = m_codec->height;
         m_scaler = sws_getContext(width, height, m_codec->pix_fmt, width, height, AV_PIX_FMT_RGBA,
@@ -59,9 +60,13 @@ public:
     double Jump(double seconds) {
         const double begin = RealTime();
         const AVStream& stream = *m_format->streams[m_stream];
-        const double base = av_q2d(stream.time_base), length = 1 / av_q2d(stream.avg_frame_rate);
-        av_seek_frame(m_format, m_stream, static_cast<int64_t>(seconds / base), AVSEEK_FLAG_BACKWARD);
+        // `unit`: the unit of the stream's timestamps. `frameTime`: duration of a video frame. Both in
+        // seconds.
+        const double unit = av_q2d(stream.time_base), frameTime = 1 / av_q2d(stream.avg_frame_rate);
+        av_seek_frame(m_format, m_stream, static_cast<int64_t>(seconds / unit), AVSEEK_FLAG_BACKWARD);
         avcodec_flush_buffers(m_codec);
+
+        // The seek ends at a key frame before the position. Decode from there to the frame at the position.
         AVPacket* packet = av_packet_alloc();
         AVFrame* frame = av_frame_alloc();
         bool found = false;
@@ -69,8 +74,9 @@ public:
             if (packet->stream_index == m_stream) avcodec_send_packet(m_codec, packet);
             av_packet_unref(packet);
             while (!found && avcodec_receive_frame(m_codec, frame) >= 0)
-                found = static_cast<double>(frame->pts) * base + length > seconds;
+                found = static_cast<double>(frame->pts) * unit + frameTime > seconds;
         }
+
         uint8_t* pixels = m_pixels.data();
         const int row = frame->width * 4;
         sws_scale(m_scaler, frame->data, frame->linesize, 0, frame->height, &pixels, &row);
@@ -95,6 +101,7 @@ void Until(Frame frame, Condition condition) {
     }
 }
 
+/// Measures the CPU time and the allocations of the main thread while a film plays.
 const bench::Benchmark filmFrame("film-frame", [] {
     Settings::Get().headless = true;
     Application app;
@@ -108,26 +115,28 @@ const bench::Benchmark filmFrame("film-frame", [] {
         app.RunFrame();
         std::this_thread::sleep_for(std::chrono::milliseconds(15));
     };
+    // Don't measure the film's start.
     Until(frame, [&] { return player->Time() > 0.5; });
-    const int before = player->PictureCount();
+    const int framesBefore = player->PictureCount();
     double times[180];
     int allocations = 0;
     for (double& time : times) {
         time = bench::SecondsFor([&] { allocations += bench::AllocationsIn([&] { app.RunFrame(); }); });
         std::this_thread::sleep_for(std::chrono::milliseconds(15));
     }
-    if (player->PictureCount() - before < 30)
+    if (player->PictureCount() - framesBefore < 30)
         throw std::runtime_error("The film has shown too few video frames");
     double sum = 0;
     for (const double time : times) sum += time;
     // Seconds that the film may take in a frame. A film and a web page together may take twice as long.
-    constexpr double Limit = 0.85e-3;
-    bench::Report("film-720p-main-thread", sum / std::size(times) / Limit, 1);
+    constexpr double LimitSeconds = 0.85e-3;
+    bench::Report("film-720p-main-thread", sum / std::size(times) / LimitSeconds, 1);
     bench::Report("film-allocations-a-frame", static_cast<double>(allocations) / std::size(times), 0.1);
     media::Stop();
     audio::Stop();
 });
 
+/// Compares seeking in a film with what plain FFmpeg needs for it.
 const bench::Benchmark jumps("film-jump", [] {
     Settings::Get().headless = true;
     Application app;
@@ -139,11 +148,12 @@ const bench::Benchmark jumps("film-jump", [] {
     };
     Until(frame, [&] { return film->Ready(); });
     PlainDecoder plain(folders::Content() + "/" + Shown);
-    double ours = 0, alone = 0;
+    // Sums of the best times for each position: with our code, and with plain FFmpeg.
+    double ours = 0, plainTime = 0;
     for (const double place : {27.9, 11.3, 19.96, 6.64}) {
-        double best = 1e9, bestAlone = 1e9;
+        double best = 1e9, bestPlain = 1e9;
         for (int round = 0; round < 5; ++round) {
-            bestAlone = std::min(bestAlone, plain.Jump(place));
+            bestPlain = std::min(bestPlain, plain.Jump(place));
             bool sought = false;
             film->onEvent = [&](FilmEvent event) { sought = sought || event == FilmEvent::FinishedSeeking; };
             const double begin = RealTime();
@@ -153,10 +163,10 @@ const bench::Benchmark jumps("film-jump", [] {
             best = std::min(best, RealTime() - begin);
         }
         ours += best;
-        alone += bestAlone;
+        plainTime += bestPlain;
     }
     film->onEvent = nullptr;
-    bench::Report("film-jump", ours / alone, 1.5);
+    bench::Report("film-jump", ours / plainTime, 1.5);
     Film::EndAll();
 });
 

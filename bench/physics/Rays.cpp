@@ -29,6 +29,7 @@ struct PlainWorld {
     }
 };
 
+/// Compares raycasts against 10,000 boxes with those in a plain Bullet world.
 const bench::Benchmark rays("rays", [] {
     constexpr int Boxes = 10'000, Rays = 1'000;
     constexpr float Length = 200;
@@ -36,6 +37,7 @@ const bench::Benchmark rays("rays", [] {
     physics::Start(app);
     PlainWorld plain;
     std::minstd_rand random(1);
+    // Returns a random number from -100 to 100.
     const auto number = [&] { return static_cast<float>(random() % 20000) / 100 - 100; };
     for (int i = 0; i < Boxes; ++i) {
         const Vector3 position{number(), number(), number()};

@@ -8,6 +8,7 @@ namespace bench {
 
 namespace {
 
+/// The calls that the functions from SetCounter() have counted.
 Calls g_calls;
 
 /// Replaces a driver function with one that only counts its calls.
@@ -30,11 +31,14 @@ DrawingScene::DrawingScene() {
 }
 
 DrawingScene::~DrawingScene() {
+    // Restore the driver's functions, which are needed to release everything.
     if (m_driver.DrawElements) gl = m_driver;
     render::Stop();
 }
 
+/// Creates a cube. `half` is half the length of its edges.
 Asset<Mesh> DrawingScene::Box(float half) const {
+    // The lowest three bits of a corner's index are its side on each axis.
     std::vector<Vector3> corners;
     for (int i = 0; i < 8; ++i)
         corners.push_back({i & 1 ? half : -half, i & 2 ? half : -half, i & 4 ? half : -half});
@@ -46,6 +50,7 @@ Asset<Mesh> DrawingScene::Box(float half) const {
     return mesh;
 }
 
+/// Creates materials with different colours and textures.
 std::vector<Asset<Material>> DrawingScene::Materials(size_t count) const {
     std::vector<Asset<Material>> materials;
     for (size_t i = 0; i < count; ++i) {
@@ -57,6 +62,7 @@ std::vector<Asset<Material>> DrawingScene::Materials(size_t count) const {
     return materials;
 }
 
+/// Adds an object with this mesh.
 SceneObject* DrawingScene::Add(const Asset<Mesh>& mesh, const Asset<Material>& material, Vector3 position) {
     SceneObject* object = SceneObject::Create("Thing");
     object->Transform().SetPosition(position);
@@ -66,11 +72,15 @@ SceneObject* DrawingScene::Add(const Asset<Mesh>& mesh, const Asset<Material>& m
     return object;
 }
 
+/// Replaces the driver's functions with empty ones, and returns how many calls a frame makes.
 Calls DrawingScene::StubDriver() {
+    // Let the driver compile shaders and upload data.
     for (int i = 0; i < 3; ++i) Draw();
     m_driver = gl;
     gl = GlFunctions::NoOps();
-    const GlFunctions quiet = gl;
+    const GlFunctions emptyFunctions = gl;
+
+    // Count the calls of one frame.
     gl.DrawElements = [](GLenum, GLsizei, GLenum, const void*) { ++g_calls.draws, ++g_calls.objects; };
     gl.DrawElementsInstanced = [](GLenum, GLsizei, GLenum, const void*, GLsizei count) {
         ++g_calls.draws;
@@ -85,10 +95,13 @@ Calls DrawingScene::StubDriver() {
     SetCounter<&Calls::ranges>(gl.BindBufferRange);
     g_calls = {};
     Draw();
-    gl = quiet;
+
+    gl = emptyFunctions;
     return g_calls;
 }
 
+/// The baseline: makes as many driver calls as `calls` says, in plain loops. Their arguments don't matter,
+/// because the functions are empty.
 void MakeCalls(const Calls& calls) {
     const float values[4] = {};
     for (size_t i = 0; i < calls.programs; ++i) gl.UseProgram(1);

@@ -24,17 +24,21 @@ struct FlatObject {
     Rows rows;
 };
 
+/// Writes the matrix row by row, as shaders need it. `matrix.m` holds its columns one after another.
 void WriteRows(const Matrix& matrix, Rows& rows) {
     for (int row = 0; row < 3; ++row) {
         for (int column = 0; column < 4; ++column) rows.numbers[row * 4 + column] = matrix.m[column * 4 + row];
     }
 }
 
+/// Returns the place of object `i`: they stand in layers of 5 rows with 40 objects, all in the camera's view.
 Vector3 PlaceInView(int i) {
     return {static_cast<float>(i % 40 - 20) * 0.5f, static_cast<float>(i / 40 % 5 - 2),
             14 + static_cast<float>(i / 200) * 3};
 }
 
+/// Compares drawing 1,000 objects, of which a tenth moves, with the least that any renderer has to do for
+/// them.
 const Benchmark objects("render-objects", [] {
     constexpr size_t Count = 1000, Moving = 100;
     DrawingScene scene;
@@ -75,6 +79,8 @@ const Benchmark objects("render-objects", [] {
         });
 });
 
+/// Compares drawing 500 figures that move all their bones with the least that any renderer has to do for
+/// them.
 const Benchmark figures("render-figures", [] {
     // Use so many bones that they don't fit into the processor's cache.
     constexpr size_t Figures = 500, Bones = 60;
@@ -133,8 +139,10 @@ const Benchmark figures("render-figures", [] {
         });
 });
 
+/// Compares frames with and without 10,000 objects behind the camera, which should cost hardly anything.
 const Benchmark hidden("render-hidden", [] {
-    const auto frameTime = [](int behind) {
+    // Creates a scene with 1,000 objects in view, and `behind` objects behind the camera.
+    const auto makeScene = [](int behind) {
         auto scene = std::make_shared<DrawingScene>();
         const Asset<Mesh> box = scene->Box(0.2f);
         const auto materials = scene->Materials(50);
@@ -149,7 +157,7 @@ const Benchmark hidden("render-hidden", [] {
     };
     double best[2] = {1e9, 1e9};
     for (int i = 0; i < 2; ++i) {
-        const auto scene = frameTime(i == 0 ? 0 : 10000);
+        const auto scene = makeScene(i == 0 ? 0 : 10000);
         for (int round = 0; round < 200; ++round) {
             const auto start = std::chrono::steady_clock::now();
             scene->Draw();

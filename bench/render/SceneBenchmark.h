@@ -28,6 +28,7 @@ protected:
     }
     ~SceneBenchmark() { engine::render::Stop(); }
 
+    /// Opens a scene of the client's content.
     void Open(const char* scene) {
         const auto load = engine::LoadScene(scene, engine::SceneMode::Single);
         load->Wait();

@@ -19,6 +19,7 @@ namespace {
 using namespace engine;
 namespace world = outside::world;
 
+/// The town square with all residents, seen by a player who has just arrived.
 class Square : bench::SceneBenchmark {
 public:
     Square() {
@@ -39,7 +40,9 @@ public:
     void Step(int frames) {
         constexpr double FrameTime = 0.05;
         for (int i = 0; i < frames; ++i) {
-            if (i % static_cast<int>(world::Residents::StepSeconds / FrameTime) == 0) Walk();
+            // Move the residents as often as the server does.
+            constexpr int FramesPerMove = static_cast<int>(world::Residents::StepSeconds / FrameTime);
+            if (i % FramesPerMove == 0) MoveResidents();
             app.RunFrame(FrameTime);
         }
     }
@@ -58,6 +61,7 @@ private:
         camera->Transform().SetPosition(figure->Position() + Vector3{0, 1.6f, 0} -
                                         camera->Transform().Forward() * 4);
     }
+    /// Creates a figure with the look of this role. `clip`: the animation that it plays.
     static Transform* MakeFigure(const world::Role& role, const char* clip) {
         const auto figure = SceneObject::Create(role.name)->AddComponent<Hotfix::Figure>();
         figure->woman = role.staticId == world::Role::Woman;
@@ -66,7 +70,7 @@ private:
         figure->clip = clip;
         return &figure->Transform();
     }
-    void Walk() {
+    void MoveResidents() {
         m_residents.Update();
         for (const auto& [id, figure] : m_figures) {
             figure->SetPosition(ToVector(m_town.entities[id].position));
@@ -79,6 +83,7 @@ private:
     std::map<uint64_t, Transform*> m_figures;
 };
 
+/// Counts the triangles and draw calls of an average frame in the town square.
 const bench::Benchmark square("square", [] {
     constexpr int Frames = 30;
     Square square;

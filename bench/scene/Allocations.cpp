@@ -26,6 +26,7 @@ namespace {
 
 using namespace engine;
 
+/// Checks that a frame of the first scene allocates no memory if nothing happens.
 const bench::Benchmark quiet("quiet-frame", [] {
     Settings::Get().headless = true;
     Application app;
@@ -41,6 +42,7 @@ const bench::Benchmark quiet("quiet-frame", [] {
     Telvo::Zuzi::QEL::RegisterClient();
     const auto load = LoadScene("Boot", SceneMode::Single);
     load->Wait();
+    // Don't count what the scene allocates when it starts.
     for (int i = 0; i < 300; ++i) app.RunFrame();
     // In some frames, the start-up handles responses and retries, and so allocates memory. But nine in ten
     // frames should allocate nothing.

@@ -16,6 +16,7 @@ using engine::JsonData;
 using engine::SceneObject;
 using Telvo::Zuzi::QEL::SCSceneLoader::SCSceneModel;
 
+/// Returns the description of a space with this number of components, which are all lamps.
 std::string Description(int components) {
     std::string text = R"({"version":"1.0.1","space":{"id":"space"},"components":[)";
     for (int i = 0; i < components; ++i) {
@@ -36,6 +37,7 @@ std::string Description(int components) {
     return text + "]}";
 }
 
+/// Compares reading the description of a space with only parsing its JSON.
 const bench::Benchmark description("description", [] {
     const std::string text = Description(1000);
     SCSceneModel whole;
@@ -50,6 +52,7 @@ const bench::Benchmark description("description", [] {
         [&] { bench::DoNotOptimise(JsonData::Parse(text)); });
 });
 
+/// Measures the longest frame in a space with 10,000 parts that are too far away to be loaded.
 const bench::Benchmark pieces("pieces", [] {
     using namespace Telvo::VR;
     constexpr double HalfFrame = 0.5 / 60;
@@ -57,7 +60,7 @@ const bench::Benchmark pieces("pieces", [] {
     app.clock.SetManual();
     SceneObject* head = SceneObject::Create("Head");
     SceneObject::Create("Rig")->AddComponent<Player>()->hmdTransforms = {&head->Transform()};
-    Vask::PrefabHandlerManager::Instance()->StartLoadPrefab(0);
+    Vask::PrefabHandlerManager::Instance()->StartLoadPrefab(/*level=*/0);
     for (int i = 0; i < 10'000; ++i) {
         SceneObject* place = SceneObject::Create("Place");
         place->SetActive(false);
@@ -68,7 +71,8 @@ const bench::Benchmark pieces("pieces", [] {
     }
     if (!Vask::PrefabHandler::GetPlayerTrans()) throw std::logic_error("The player is missing");
     double longest = 0;
-    for (int frame = 0; frame < 60 * 45; ++frame)
+    constexpr int Frames = 60 * 45;  // 45 seconds, so that the most distant parts are checked, too
+    for (int frame = 0; frame < Frames; ++frame)
         longest = std::max(longest, bench::SecondsFor([&] { app.RunFrame(); }));
     bench::Report("longest-frame-of-10000-pieces", longest / HalfFrame, 1);
     engine::Scenes::Get().DestroyAll();

@@ -12,6 +12,7 @@ using namespace engine;
 
 // --- Frame callbacks
 
+/// The baseline for components: an object with a virtual function.
 struct Plain {
     virtual ~Plain() = default;
     virtual void OnFrame() { ++count; }
@@ -23,8 +24,10 @@ public:
     void OnFrame() override { ++count; }
     int count = 0;
 };
+/// A component that has nothing to do.
 class Idle : public Component {};
 
+/// Compares the frame callbacks of 100,000 components with plain virtual calls.
 const bench::Benchmark frames("frames", [] {
     constexpr int Count = 100'000;
     Application app;
@@ -51,6 +54,7 @@ const bench::Benchmark frames("frames", [] {
 
 // --- Tasks
 
+/// A task that counts the frames for which it runs.
 Task<> CountFrames(int* count) {
     for (;;) {
         ++*count;
@@ -58,6 +62,7 @@ Task<> CountFrames(int* count) {
     }
 }
 
+/// The baseline for tasks: a coroutine without a scheduler.
 struct Bare {
     struct promise_type {
         Bare get_return_object() { return {std::coroutine_handle<promise_type>::from_promise(*this)}; }
@@ -68,6 +73,7 @@ struct Bare {
     };
     std::coroutine_handle<promise_type> handle;
 };
+/// The same as CountFrames(), but as a plain coroutine.
 Bare CountBare(int* count) {
     for (;;) {
         ++*count;
@@ -75,6 +81,7 @@ Bare CountBare(int* count) {
     }
 }
 
+/// Compares resuming 10,000 tasks with resuming plain coroutines.
 const bench::Benchmark tasks("tasks", [] {
     constexpr int Count = 10'000;
     Application app;
@@ -101,13 +108,14 @@ const bench::Benchmark tasks("tasks", [] {
 
 // --- Bus
 
+/// Compares posting a message to 10 handlers with calling them directly.
 const bench::Benchmark bus("bus", [] {
     Application app;
     int count = 0;
     std::vector<std::function<void(const Message&)>> plain;
     for (int i = 0; i < 10; ++i) {
         const auto handler = [&count](const Message&) { ++count; };
-        app.bus.Subscribe("NewCoreEvent", handler, true);
+        app.bus.Subscribe("NewCoreEvent", handler, engine::Immediately);
         plain.emplace_back(handler);
     }
     const std::string topic = "NewCoreEvent", filter;
@@ -138,12 +146,14 @@ void FragmentMemory(size_t count) {
     Application::Get().RunFrame();
 }
 
+/// Compares moving chains of objects, and computing their matrices, with the same work on a plain list.
 const bench::Benchmark transforms("transforms", [] {
     constexpr int Chains = 20'000, Length = 5;
     Application app;
     app.clock.SetManual();
     FragmentMemory(Chains * Length);
     std::vector<Transform*> moved;
+    // The baseline for transforms: values side by side in a list, where each parent stands before its child.
     struct Flat {
         Vector3 position;
         Quaternion rotation;
@@ -172,7 +182,8 @@ const bench::Benchmark transforms("transforms", [] {
             for (Flat& one : flat) one.position = {step, 0, 0};
             for (size_t i = 0; i < flat.size(); ++i) {
                 const Matrix local = Matrix::Compose(flat[i].position, flat[i].rotation, flat[i].scale);
-                if (i % Length)
+                const bool hasParent = i % Length != 0;
+                if (hasParent)
                     Combine(flat[i - 1].world, local, flat[i].world);
                 else
                     flat[i].world = local;
@@ -196,6 +207,8 @@ void AddMoveDestroy(int count) {
     Application::Get().RunFrame();
 }
 
+/// Compares lists of 2,000 children with lists of 500. The time should grow with the number of children, not
+/// with its square.
 const bench::Benchmark children("children", [] {
     Application app;
     app.clock.SetManual();

@@ -16,8 +16,10 @@ namespace {
 
 using engine::JsonData;
 
+/// What the user does, in the language of the client's option --robot.
 constexpr const char* ThereAndBack = "press TheatrePoster\npress TheatreBar/Buttons/Leave\nwait TheatrePoster\n";
 
+/// Runs a command of the shell. Throws if it fails.
 void Run(const std::string& command) {
     if (std::system(command.c_str()) != 0) throw std::runtime_error("The command failed: " + command);
 }
@@ -28,6 +30,8 @@ struct Trip {
     double begins = 0, ends = 0;
 };
 
+/// Starts the client, and lets the user go to the square, to the theatre and back. Returns these three trips,
+/// as the client's trace describes them.
 std::vector<Trip> Travel(const std::string& folder) {
     const std::string programs = BUILD_FOLDER "/bin/", trace = folder + "/trace";
     Run(programs + "ostrel --headless --deployment " + folder + "/server.json --data " + folder +
@@ -47,6 +51,7 @@ std::vector<Trip> Travel(const std::string& folder) {
     return trips;
 }
 
+/// Measures how long a returning user waits for each space.
 const bench::Benchmark arrival("arrival", [] {
     char pattern[] = "/tmp/ostrel-bench-XXXXXX";
     const std::string folder = mkdtemp(pattern), content = BUILD_FOLDER "/content";

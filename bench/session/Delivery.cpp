@@ -41,7 +41,7 @@ class Person : UI::UiTest {
     auto CountingHandler() {
         return [this](int32_t status, const auto&...) {
             if (status != 0) throw std::runtime_error("A request failed: " + engine::ToText(status));
-            ++m_answers;
+            ++m_responses;
         };
     }
 
@@ -51,7 +51,7 @@ public:
         m_frame = ServiceManager::Get<Frame::Protocol::IFrameService>();
         m_world = ServiceManager::Get<World::Protocol::IWorldService>();
         m_frame->Init({.business_domain = server}, CountingHandler());
-        Await(1);
+        AwaitResponses(1);
         m_world->Init();
         ServiceManager::Get<World::Protocol::IFriendService>()->Init();
         ServiceManager::Get<World::Protocol::IMessageService>()->Init();
@@ -60,6 +60,7 @@ public:
         bench::AddSocial(*client);
         Enter(name);
         MetaCore::GlobalData::SendCoreEvent(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+        // Wait until the other user is nearby, and open the conversation with them.
         uint64_t role = 0;
         Until([&] {
             for (const auto& [id, player] : m_world->GetNearbyPlayerDictionary())
@@ -90,11 +91,13 @@ public:
             std::this_thread::sleep_until(next);
         }
     }
+    /// Runs frames for this long.
     void Wait(double seconds) {
         const double end = app->clock.Time() + seconds;
         Until([&] { return app->clock.Time() >= end; });
     }
 
+    /// Types a message and presses the send button.
     void Send(const std::string& text) {
         Hotfix::TalkPage& page = *SocialPanel::Find()->talk;
         Hotfix::SetTextIn(*page.field, text);
@@ -113,11 +116,13 @@ public:
 private:
     void TestBody() override {}
 
-    void Await(int answers) {
-        Until([&] { return m_answers == answers; });
-        m_answers = 0;
+    /// Waits for the responses to this number of requests.
+    void AwaitResponses(int count) {
+        Until([&] { return m_responses == count; });
+        m_responses = 0;
     }
 
+    /// Logs in as the user `name`, creates their role, and enters the first space.
     void Enter(const std::string& name) {
         using enum World::Protocol::WorldEventType;
         std::set<World::Protocol::WorldEventType> heard;
@@ -127,7 +132,7 @@ private:
         Until([&] { return heard.contains(LOGIN_SUCCESS); });
         m_world->CreateRole(name, 1, 1, 0, {}, "", std::nullopt, CountingHandler());
         m_world->GetRoleList(CountingHandler());
-        Await(2);
+        AwaitResponses(2);
         uint64_t world = 0, space = 0;
         m_world->GetWorldList([&](int32_t, const auto& list) { world = list->List->at(0)->Id; });
         Until([&] { return world != 0; });
@@ -136,12 +141,13 @@ private:
         m_world->EnterWorld(world, space, 0, std::nullopt, CountingHandler());
         Until([&] { return heard.contains(ENTER_WORLD_SUCCESS); });
         m_world->ActiveRole(CountingHandler());
-        Await(2);
+        AwaitResponses(2);
     }
 
     std::shared_ptr<Frame::Protocol::IFrameService> m_frame;
     std::shared_ptr<World::Protocol::IWorldService> m_world;
-    int m_answers = 0;
+    /// Number of responses since the last AwaitResponses().
+    int m_responses = 0;
 };
 
 /// Sends messages whose text is the time at which they were sent, so that the receiver can measure the delay.
@@ -158,8 +164,11 @@ void SendMessages(const std::string& server) {
     ann.Wait(1);
 }
 
+/// Measures the median time from sending a message until the other user sees it.
 const bench::Benchmark delivery(Name, [] {
+    // This is the second process, which the code below has started.
     if (const char* server = std::getenv(ServerVariable)) return SendMessages(server);
+
     outside::LocalServer server({.residents = 0, .queue = 0});
     for (const std::string name : {"Ann", "Bob"}) server.Options().accounts->Set(name, "token of " + name);
     outside::AddRoutes(server);
@@ -174,6 +183,7 @@ const bench::Benchmark delivery(Name, [] {
 
     std::vector<double> delays;
     {
+        // Ann begins when she has seen the first message.
         Person bob(server.Url(""), "Bob", "Ann");
         bob.Send("hello");
         while (delays.size() < Deliveries) {
@@ -184,6 +194,7 @@ const bench::Benchmark delivery(Name, [] {
         }
     }
     waitpid(ann, nullptr, 0);
+    // Report the median.
     std::ranges::nth_element(delays, delays.begin() + Deliveries / 2);
     bench::Report("message-delivery-50-ms", delays[Deliveries / 2] / 50, 1);
 });

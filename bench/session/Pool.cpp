@@ -13,6 +13,7 @@ namespace {
 
 using namespace Telvo::Zuzi::QEL::MetaCore;
 
+/// Compares reusing avatars from a pool with creating and destroying them.
 const bench::Benchmark pool("pool", [] {
     constexpr int Times = 500;
     engine::Logger::Shared().SetFilter(engine::Severity::Error);
@@ -34,7 +35,7 @@ const bench::Benchmark pool("pool", [] {
     bench::Compare(
         "figure-from-own-pool", 0.25,
         [&] {
-            for (int i = 0; i < Times; ++i) own.Release(own.Get(false));
+            for (int i = 0; i < Times; ++i) own.Release(own.Get(/*survivesSceneLoads=*/false));
             app.RunFrame();
         },
         makeAnew);

@@ -13,9 +13,9 @@ namespace bench {
 /// services of World::WorldServices() first.
 inline void AddSocial(engine::SceneObject& client) {
     using namespace Hotfix;
-    const auto know = []<typename... T>() { (engine::ComponentType::Register<T>(), ...); };
-    know.operator()<Face, FriendPage, FriendsPage, MessageColumn, MessageLine, PersonRow, SocialPanel,
-                    TalkPage, TalkRow, TalksPage>();
+    const auto registerTypes = []<typename... T>() { (engine::ComponentType::Register<T>(), ...); };
+    registerTypes.operator()<Face, FriendPage, FriendsPage, MessageColumn, MessageLine, PersonRow,
+                             SocialPanel, TalkPage, TalkRow, TalksPage>();
     Telvo::APPFramework::ServiceManager::RegisterServiceByAssembly(
         Telvo::Zuzi::QEL::RestApi::BackendServices());
     client.AddComponent<Contacts>();

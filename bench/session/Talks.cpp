@@ -21,23 +21,26 @@ namespace proto = ::QELBase::Proto;
 constexpr uint64_t Me = 5, Friend = 9;
 constexpr const char* Channel = "world";
 constexpr double FrameTime = 1000.0 / 60;
+/// Numbers of the world library's message events.
+constexpr int MessageReceived = 1, EnterChannel = 2;
 
 /// The shipped social panel, and a fake world server with the whole message history. The times of frames are
 /// CPU times in milliseconds.
 class Reader : Hotfix::PanelTest {
 public:
-    explicit Reader(int said) : PanelTest("desktop") {
-        for (int i = 0; i < said; ++i) Say(i % 3 == 0 ? Me : Friend);
+    /// `messageCount`: number of messages in the private conversation.
+    explicit Reader(int messageCount) : PanelTest("desktop") {
+        for (int i = 0; i < messageCount; ++i) AddMessage(i % 3 == 0 ? Me : Friend);
         friends->Init();
         messages->Init();
         bench::AddSocial(*boot);
         ChooseRole();
         EnterSpace(1, 2);
-        Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+        SendCoreEvent(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
         library.AnswerAll(0);
         proto::ChannelBaseInfo channel;
         channel.set_channelid(Channel);
-        library.Event("world_set_message_event_callback", 2, channel);
+        library.SendEvent("world_set_message_event_callback", EnterChannel, channel);
         // Show a text, so that the fonts are loaded. Users have always seen texts before they open the panel.
         UI::Utils::ShowTips("你好");
         for (int i = 0; i < 60; ++i) {
@@ -53,7 +56,9 @@ public:
         PanelTest::TearDown();
     }
 
+    /// Runs a frame and returns its time. `news`: new messages that the server reports in this frame, if any.
     double Frame(const FakeLibrary::Bytes& news = {}) {
+        // Prepare the server's responses to the client's requests for messages. This isn't measured.
         std::vector<std::pair<std::string, FakeLibrary::Bytes>> answers;
         for (const std::string& call : library.TakeCalls()) {
             const std::vector<std::string> words = engine::Split(call, " ");
@@ -61,13 +66,15 @@ public:
             if (!isPrivate && words[0] != "world_get_channel_history_message") continue;
             const size_t count = std::stoul(words[2]), before = std::stoul(words[3]);
             answers.emplace_back(words[0],
-                                 Describe(isPrivate ? m_said.PrivateMessages(Me, Friend, count, before)
-                                                    : m_said.ChannelMessages(Channel, count, before)));
+                                 Describe(isPrivate ? m_history.PrivateMessages(Me, Friend, count, before)
+                                                    : m_history.ChannelMessages(Channel, count, before)));
         }
         const double taken = 1000 * bench::SecondsFor([&] {
                                  for (const auto& [request, answer] : answers)
                                      library.Answer(request, 0, answer);
-                                 if (news) library.Event("world_set_message_event_callback", 1, news);
+                                 if (news)
+                                     library.SendEvent("world_set_message_event_callback", MessageReceived,
+                                                       news);
                                  app.RunFrame(1.0 / 60);
                              });
         longestFrame = std::max(longestFrame, taken);
@@ -121,18 +128,21 @@ public:
         for (int frame = 1, said = 0; frame <= Frames; ++frame) {
             proto::SCMsgPushChatMessageUpd news;
             for (; said < frame * messages / Frames; ++said)
-                *news.add_messages() = Say(Friend + static_cast<uint64_t>(said % 20), true);
+                *news.add_messages() =
+                    AddMessage(Friend + static_cast<uint64_t>(said % 20), /*inChannel=*/true);
             sum += Frame(news.messages_size() ? FakeLibrary::Bytes(news) : FakeLibrary::Bytes());
         }
         return sum / Frames;
     }
 
+    /// Time of the longest frame until now.
     double longestFrame = 0;
 
 private:
     void TestBody() override {}
 
-    const Messages::Message& Say(uint64_t from, bool inChannel = false) {
+    /// Adds a message to the server's history. Without `inChannel`, it belongs to the private conversation.
+    const Messages::Message& AddMessage(uint64_t from, bool inChannel = false) {
         Messages::Message message;
         message.set_fromroleid(from);
         message.set_fromrolename("Wu" + std::to_string(from));
@@ -145,10 +155,11 @@ private:
         std::u32string text;
         for (int i = 0; i < 15; ++i) text += m_letters + m_next++ % Letters;
         message.set_simpletext(engine::ToUtf8(text));
-        const Messages::Message& said = m_said.Add(std::move(message));
-        m_last = said.id();
+        const Messages::Message& said = m_history.Add(std::move(message));
+        m_newest = said.id();
         return said;
     }
+    /// Returns the messages in the format of the server's responses.
     static proto::SCMsgPushChatMessageUpd Describe(const Messages::Page& page) {
         proto::SCMsgPushChatMessageUpd list;
         for (const Messages::Message* message : page) *list.add_messages() = *message;
@@ -161,15 +172,16 @@ private:
         if (view->Content()->Size().y < view->Viewport()->Size().y) return false;
         return std::ranges::any_of(
             column.GetComponentsBelow<Hotfix::MessageLine>(),
-            [this](const auto* line) { return line->Owner().Active() && line->ShownLine()->id == m_last; });
+            [this](const auto* line) { return line->Owner().Active() && line->ShownLine()->id == m_newest; });
     }
 
     std::shared_ptr<World::Protocol::IFriendService> friends =
         ServiceManager::Get<World::Protocol::IFriendService>();
     std::shared_ptr<World::Protocol::IMessageService> messages =
         ServiceManager::Get<World::Protocol::IMessageService>();
-    Messages m_said;
-    uint64_t m_last = 0;
+    /// The server's message history, and the id of its newest message.
+    Messages m_history;
+    uint64_t m_newest = 0;
     /// Each Reader writes its messages with 120 characters that no other Reader uses. A glyph is drawn only
     /// when its character is first shown, so known characters would take less time.
     static constexpr char32_t Letters = 120;
@@ -179,12 +191,15 @@ private:
     bool m_isOpening = false;
 };
 
+/// Calls `measure` five times and returns the lowest result. Other programs can only make it higher.
 double Best(const std::function<double()>& measure) {
     double best = measure();
     for (int i = 1; i < 5; ++i) best = std::min(best, measure());
     return best;
 }
 
+/// Measures opening and scrolling a conversation with 10,000 messages. Scrolling shouldn't cost more than
+/// with 200.
 const bench::Benchmark talk("long-talk", [] {
     const Hotfix::Partner partner{Friend, ""};
     double waited = INFINITY, longest = INFINITY, scrolling = INFINITY;

@@ -26,9 +26,10 @@ using namespace Telvo::Zuzi::QEL::UI;
 
 constexpr int People = 500, Frames = 1200;
 
+/// A square with people who walk, and who have name tags if `hasTags` is true.
 class Square {
 public:
-    explicit Square(bool named) : m_named(named) {
+    explicit Square(bool hasTags) : m_hasTags(hasTags) {
         Settings::Get().headless = true;
         app.clock.SetManual();
         assets::Start(app);
@@ -42,6 +43,7 @@ public:
         m_tag = Load<Template>("mobile/UI/NameTag.prefab");
         m_icons = Load<ui::SpriteAtlas>("HeadIcons.spriteatlas");
         for (int i = 0; i < People; ++i) Enter();
+        // Don't measure the first frames, in which many tags are shown for the first time.
         for (int i = 0; i < 120; ++i) Frame();
     }
 
@@ -50,13 +52,15 @@ public:
     double Frame() {
         ++m_frame;
         m_camera->Transform().SetLocalEuler({0, static_cast<float>(m_frame) * 0.5f, 0});
+        // Everybody walks 12 metres and starts again, each from another point of their way.
         for (size_t i = 0; i < m_people.size(); ++i) {
             const float way = static_cast<float>((m_frame + static_cast<int>(i) * 7) % 600) * 0.02f;
             m_people[i].anchor->Transform().SetPosition(m_people[i].home + Vector3{way, 2, 0});
         }
+        constexpr int FramesPerLeaver = 6;
         return bench::SecondsFor([&] {
-            if (m_frame % 6 == 0) {
-                Leave(static_cast<size_t>(m_frame / 6) % m_people.size());
+            if (m_frame % FramesPerLeaver == 0) {
+                Leave(static_cast<size_t>(m_frame / FramesPerLeaver) % m_people.size());
                 Enter();
             }
             app.RunFrame(1.0 / 60);
@@ -78,14 +82,16 @@ private:
     }
     float Random(float from, float to) { return std::uniform_real_distribution(from, to)(m_random); }
 
-    std::string Name() {
+    /// Returns a random name of two to four Chinese characters.
+    std::string RandomName() {
+        constexpr char32_t FirstCharacter = U'一';
         std::u32string name;
         for (int i = 0, count = 2 + static_cast<int>(m_random() % 3); i < count; ++i)
-            name += static_cast<char32_t>(0x4E00 + m_random() % 3000);
+            name += static_cast<char32_t>(FirstCharacter + m_random() % 3000);
         return ToUtf8(name);
     }
-    /// Returns one of the shipped portraits, or a new one that only this person has.
-    Asset<ui::Sprite> Portrait() {
+    /// Returns one of the eight shipped portraits or, in half of all cases, a new one.
+    Asset<ui::Sprite> RandomPortrait() {
         const unsigned choice = m_random() % 16;
         if (choice < 8) return m_icons->Find("head_" + std::to_string(choice + 1));
         const auto picture = Asset<Texture>::Make(128, 128);
@@ -94,17 +100,19 @@ private:
         return ui::Sprite::Of(picture);
     }
 
+    /// Adds a person at a random place.
     void Enter() {
         Person person{SceneObject::Create("Person"), {Random(-20, 8), 0, Random(-14, 14)}};
-        if (m_named) {
+        if (m_hasTags) {
             person.tag = Instantiate(m_tag->Root());
             const auto tag = person.tag->GetComponent<NameTag>();
-            tag->Show(Name());
-            tag->OnFirstShown += {tag.Get(), [this, tag = Ref(tag)] { tag->SetPortrait(Portrait()); }};
+            tag->Show(RandomName());
+            tag->OnFirstShown += {tag.Get(), [this, tag = Ref(tag)] { tag->SetPortrait(RandomPortrait()); }};
             m_manager->Show(&person.anchor->Transform(), person.tag, HeadTopShowType::Name);
         }
         m_people.push_back(person);
     }
+    /// Removes a person and their name tag.
     void Leave(size_t index) {
         const Person person = m_people[index];
         m_people.erase(m_people.begin() + static_cast<std::ptrdiff_t>(index));
@@ -115,7 +123,7 @@ private:
         person.anchor->Destroy();
     }
 
-    const bool m_named;
+    const bool m_hasTags;
     Application app;
     std::mt19937 m_random{7};
     Ref<Camera> m_camera;
@@ -132,8 +140,8 @@ struct Cost {
 
 /// Returns the average and the longest CPU time of a frame in milliseconds, for people with or without name
 /// tags.
-Cost CostOf(bool named) {
-    Square square(named);
+Cost CostOf(bool hasTags) {
+    Square square(hasTags);
     Cost cost;
     for (int i = 0; i < Frames; ++i) {
         const double frame = square.Frame() * 1000;
@@ -143,16 +151,18 @@ Cost CostOf(bool named) {
     return cost;
 }
 
+/// Measures what name tags above 500 people add to a frame.
 const bench::Benchmark names("names", [] {
-    const double others = CostOf(false).average;
+    // The cost of the same people without name tags, which doesn't count.
+    const double costWithoutTags = CostOf(/*hasTags=*/false).average;
     // Other programs can only make frames longer, so take the best of three runs.
-    Cost best = CostOf(true);
+    Cost best = CostOf(/*hasTags=*/true);
     for (int i = 0; i < 2; ++i) {
-        const Cost one = CostOf(true);
-        best = {std::min(best.average, one.average), std::min(best.longest, one.longest)};
+        const Cost cost = CostOf(/*hasTags=*/true);
+        best = {std::min(best.average, cost.average), std::min(best.longest, cost.longest)};
     }
-    bench::Report("names-500-frame-ms", best.average - others, 2);
-    bench::Report("names-500-longest-frame-ms", best.longest - others, 8);
+    bench::Report("names-500-frame-ms", best.average - costWithoutTags, 2);
+    bench::Report("names-500-longest-frame-ms", best.longest - costWithoutTags, 8);
 });
 
 }  // namespace

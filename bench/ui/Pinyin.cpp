@@ -25,6 +25,7 @@ namespace {
 using namespace engine;
 using namespace Telvo::VR::IME;
 
+/// A user who types on the headset's keyboard into a text field.
 class Typist {
 public:
     Typist() {
@@ -46,10 +47,11 @@ public:
                 {"type":"engine.RectangleTransform"},{"type":"engine.ui.Label","id":"text"}]}]})"),
                              "Field");
         Instantiate(Resources::Load<Template>("mobile/UI/Keyboard")->Root());
-        if (!app.RunUntil([] { return InputMethod::IsReady(); }, 1000))
+        constexpr int MaxFrames = 1000;
+        if (!app.RunUntil([] { return InputMethod::IsReady(); }, MaxFrames))
             throw std::runtime_error("The pinyin engine isn't ready");
         app.RunFrame();
-        SceneObject& canvas = *SceneObject::Create("Canvas", nullptr, true);
+        SceneObject& canvas = *SceneObject::Create("Canvas", nullptr, /*rectangle=*/true);
         canvas.AddComponent<ui::Canvas>();
         Instantiate(field.Root(), &canvas)->GetComponent<VrInputField>()->ActivateInputField();
         app.RunFrame();
@@ -66,7 +68,7 @@ public:
         std::vector<double> times;
         for (const char letter : letters) {
             times.push_back(bench::SecondsFor([&] {
-                Keyboard::VRKeyboard::Instance->ProcessKeyDown(ui::KeyCode::None, letter, 0);
+                Keyboard::VRKeyboard::Instance->ProcessKeyDown(ui::KeyCode::None, letter, /*modifiers=*/0);
                 app.RunFrame();
             }));
         }
@@ -96,6 +98,7 @@ std::vector<std::string> Texts() {
     return texts;
 }
 
+/// Measures the slowest letter that a user can type on the headset's keyboard.
 const bench::Benchmark pinyin("pinyin", [] {
     constexpr double HalfFrame = 0.5 / 60;
     constexpr int Rounds = 3;

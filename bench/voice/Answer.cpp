@@ -46,9 +46,9 @@ public:
         RestApi::Protocol::RestApiManager::SetAppSecretId(own.secretKey);
         const auto environments = ServiceManager::Get<Environment::Protocol::IEnvironmentManager>();
         environments->SetEnvironment(Environment::Protocol::ONLINE_ENVIRONMENT);
-        const auto read =
+        const auto readingServers =
             Telvo::APPFramework::Utility::App::Instance()->StartTask(environments->InitLocalConfig());
-        Await([&] { return !read.Running(); });
+        Await([&] { return !readingServers.Running(); });
         engine::SceneObject::Create("Logic")->AddComponent<MetaEntrance::MetaLogic>();
         m_assistant = engine::SceneObject::Create("Module")->AddComponent<Hotfix::Assistant>();
         app.RunFrame();
@@ -57,7 +57,7 @@ public:
         engine::Scenes::Get().DestroyAll();
         ServiceManager::ClearService();
         engine::audio::Stop();
-        engine::Settings::Get() = m_settings;
+        engine::Settings::Get() = m_originalSettings;
         engine::files::Remove(m_folder);
     }
 
@@ -73,6 +73,7 @@ public:
     }
 
 private:
+    /// Runs frames until `done` returns true. Throws after 20 seconds.
     template <typename Done>
     void Await(const Done& done) {
         const auto end = Steady::now() + std::chrono::seconds(20);
@@ -82,6 +83,8 @@ private:
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
         }
     }
+    /// Creates a temporary folder for all files of client and server, and makes the settings use it. Returns
+    /// its path.
     std::string MakeFolder() {
         char pattern[] = "/tmp/ostrel-bench-XXXXXX";
         const std::string folder = mkdtemp(pattern);
@@ -93,19 +96,21 @@ private:
         return folder;
     }
 
-    const engine::Settings m_settings = engine::Settings::Get();
+    /// The settings before MakeFolder() changes them.
+    const engine::Settings m_originalSettings = engine::Settings::Get();
     const std::string m_folder = MakeFolder();
     engine::Application app;
     outside::LocalServer m_server;
     Hotfix::Assistant* m_assistant;
 };
 
+/// Measures the time from a question until the first sound of the assistant's answer.
 const bench::Benchmark answer("answer", [] {
     AssistantClient client;
     double best = 1e9;
     for (int i = 0; i < 5; ++i) best = std::min(best, client.Ask("喷泉在哪里？"));
-    constexpr double Goal = 0.5;
-    bench::Report("question-to-first-sound", best / Goal, 1);
+    constexpr double GoalSeconds = 0.5;
+    bench::Report("question-to-first-sound", best / GoalSeconds, 1);
 });
 
 }  // namespace

@@ -19,6 +19,7 @@ using engine::JsonData;
 
 constexpr int Frames = 1500;
 
+/// Returns a message in the service's format.
 std::string Message(const char* action, const JsonData& body) {
     JsonData message;
     message["action"] = action;
@@ -26,6 +27,8 @@ std::string Message(const char* action, const JsonData& body) {
     return message.Write();
 }
 
+/// Returns the messages with which the service answers: a subtitle, then sound and an expression for each
+/// frame.
 std::vector<std::string> Speech() {
     JsonData subtitle;
     subtitle["content"] = "a";
@@ -33,9 +36,11 @@ std::vector<std::string> Speech() {
     JsonData body;
     body["frame_size"] = Frames;
     JsonData& agent = body["frame"]["animation"]["agent"];
-    agent["audio"] = engine::ToBase64(std::string(44 + 1280, 'a'));
+    constexpr int HeaderBytes = 44, BytesPerFrame = 1280;  // a WAV file with 40 ms of sound
+    agent["audio"] = engine::ToBase64(std::string(HeaderBytes + BytesPerFrame, 'a'));
     for (int shape = 0; shape < 51; ++shape) {
         std::string name = engine::EnumName(LOM::Ivra::BlendShapeName(shape));
+        // The service writes the names with a small first letter.
         name.front() = static_cast<char>(name.front() | 0x20);
         agent["values"][name] = shape / 51.0;
     }
@@ -47,6 +52,7 @@ std::vector<std::string> Speech() {
     return messages;
 }
 
+/// Measures the longest frame while a minute of speech arrives and the previous one is being spoken.
 const bench::Benchmark lips("lips", [] {
     engine::Logger::Shared().SetFilter(engine::Severity::Error);
     engine::Application app;
@@ -62,18 +68,18 @@ const bench::Benchmark lips("lips", [] {
     server.Start();
     const auto face = engine::SceneObject::Create("Head")->AddComponent<VoiceExpression>();
     const auto client = std::make_shared<WebSocketOfVTA>("ws" + server.Url("").substr(4), "id", "key");
-    int spoken = 0;
+    int receivedSentences = 0;
     client->LasthAction += [&](const WebSocketOfVTA::Sentence& sentence) {
         if (sentence->Length() != Frames) throw std::logic_error("Frames are missing");
         face->SetBlendShapeValues(sentence);
-        ++spoken;
+        ++receivedSentences;
     };
     double best = 1;
     for (int i = 1; i <= 5; ++i) {
         double longest = 0;
         // Send a different text each time, since the client caches the sentences that it has received.
         client->Send(std::string(static_cast<size_t>(i), 'b'), LOM::Ivra::GenderType::Female);
-        while (spoken < i) {
+        while (receivedSentences < i) {
             longest = std::max(longest, bench::SecondsFor([&] { app.RunFrame(); }));
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }

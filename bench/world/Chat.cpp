@@ -13,12 +13,14 @@ constexpr uint64_t Ann = 1, Bob = 2;
 struct MessageStore {
     explicit MessageStore(int count)
         : file(std::filesystem::temp_directory_path() / ("ostrel-bench-" + std::to_string(count))),
+          // Remove the file first, which may be left from an earlier run.
           messages((std::filesystem::remove(file), file)) {
-        for (int i = 0; i < count; ++i) Say();
+        for (int i = 0; i < count; ++i) SendMessage();
     }
     ~MessageStore() { std::filesystem::remove(file); }
 
-    void Say() {
+    /// Stores a message from Ann to Bob.
+    void SendMessage() {
         QELBase::Proto::ChatMessage message;
         message.set_fromroleid(Ann);
         message.set_touserroleid(Bob);
@@ -28,8 +30,8 @@ struct MessageStore {
     /// Does what the server does when Ann sends 200 messages to Bob, who has their conversation open.
     void SendAndRead() {
         for (int i = 0; i < 200; ++i) {
-            Say();
-            bench::DoNotOptimise(messages.PrivateMessages(Bob, Ann, 50, 0));
+            SendMessage();
+            bench::DoNotOptimise(messages.PrivateMessages(Bob, Ann, /*most=*/50, /*before=*/0));
             bench::DoNotOptimise(messages.TalksOf(Bob));
             bench::DoNotOptimise(messages.CountUnread(Bob));
         }

@@ -23,16 +23,16 @@ object::MsgAnyMapObject Resident(int id, int step) {
     header.mutable_instanceid()->set_nid(1000 + id);
     header.mutable_instanceid()->set_etype(object::Player);
     header.set_strname("Resident " + std::to_string(id));
-    const auto set = [&](const char* name, const std::string& text) {
+    const auto setVariable = [&](const char* name, const std::string& text) {
         object::MsgVarString value;
         value.set_strval(text);
         auto& variable = *(*header.mutable_varpool()->mutable_mapallvars())[name].mutable_anyvar();
         variable.set_etype(object::String);
         variable.set_byval(value.SerializeAsString());
     };
-    set("usr.basic_state", "walking");
-    set("usr.avatar_animation", step % 2 ? "walk" : "turn");
-    set("player_all_gears_status", R"({"hat":3})");
+    setVariable("usr.basic_state", "walking");
+    setVariable("usr.avatar_animation", step % 2 ? "walk" : "turn");
+    setVariable("player_all_gears_status", R"({"hat":3})");
     map.mutable_msgposdir()->mutable_msgposition()->set_x(static_cast<float>(id + step));
     map.mutable_msgposdir()->mutable_msgposition()->set_z(12.5f);
     map.mutable_msgposdir()->mutable_msgdirection()->set_y(90);
@@ -44,6 +44,7 @@ object::MsgAnyMapObject Resident(int id, int step) {
     return any;
 }
 
+/// Returns the server's message about all residents.
 std::string Update(int step) {
     proto::SCMsgNearbyUpd update;
     for (int id = 0; id < Residents; ++id) {
@@ -64,6 +65,7 @@ void ParseAll(const std::string& bytes) {
     }
 }
 
+/// Returns a message for each resident, which tells that they walk.
 std::vector<std::string> Walks() {
     std::vector<std::string> walks;
     for (int id = 0; id < Residents; ++id) {

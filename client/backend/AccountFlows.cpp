@@ -62,9 +62,9 @@ enum class Attempt {
     Retry
 };
 
-/// Returns whether to repeat a request that has failed. The server refuses signatures with a wrong time, so a
-/// signed request gets a second attempt if the time that signatures contain has been corrected since the
-/// first. `clockOffset`: value of ServerClockOffset() when the request was sent.
+/// Returns whether to repeat a request that has failed. The server refuses a signature with a wrong time, but
+/// its response also tells the right time. If that has changed ServerClockOffset(), a second attempt can
+/// succeed. `clockOffset`: value of ServerClockOffset() when the request was sent.
 bool ShouldRetry(const Endpoint& endpoint, Attempt attempt, int64_t status, std::time_t clockOffset) {
     constexpr int64_t Forbidden = 403;
     const bool isSignatureRefused = status == Forbidden && endpoint.isSigned;
@@ -77,7 +77,8 @@ void ReportFailure(const Protocol::Refused& onFailed, int64_t status, const Text
     if (onFailed) onFailed(status, Protocol::RequestFailed, error);
 }
 
-/// Converts a response with `read`. If that throws, calls `onFailed` and returns std::nullopt.
+/// Converts a response with `read`. If that throws, calls `onFailed` and returns std::nullopt. For a Refusal,
+/// `onFailed` gets the server's error code.
 template <typename Result, typename Read>
 std::optional<Result> ReadOrFail(const Read& read, const Answer& answer, int64_t status,
                                  const Protocol::Refused& onFailed) {
@@ -91,16 +92,17 @@ std::optional<Result> ReadOrFail(const Read& read, const Answer& answer, int64_t
     return std::nullopt;
 }
 
-/// Sends a request, converts the response with `read` and passes the result to `onRead`. If the request or
-/// `read` fails, calls `onFailed` once instead. Doesn't catch exceptions from `onRead`.
+/// Sends a request, converts the response with `read` and passes the result to `onResult`. If the request or
+/// `read` fails, calls `onFailed` once instead. Doesn't catch exceptions from `onResult`.
 template <typename Read, typename Result>
 void SendRequest(RestApiManager& api, const Endpoint& endpoint, const Text& body, HttpHeaders headers,
-                 Read read, std::function<void(const Result&)> onRead, Protocol::Refused onFailed,
+                 Read read, std::function<void(const Result&)> onResult, Protocol::Refused onFailed,
                  Attempt attempt = Attempt::First) {
     const std::string url = endpoint.url();
     try {
         if (endpoint.isSigned) headers.Set("X-Qor-Signature", api.GetSignature(url, endpoint.method));
     } catch (const std::invalid_argument& error) {
+        // An empty address can't be signed. It's empty if the chosen environment isn't known.
         constexpr int64_t NoResponse = 0;
         ReportFailure(onFailed, NoResponse, error.what());
         return;
@@ -108,12 +110,13 @@ void SendRequest(RestApiManager& api, const Endpoint& endpoint, const Text& body
 
     const auto onResponse = [=](int64_t status, const HttpHeaders& responseHeaders, const Text& text) {
         const auto result = ReadOrFail<Result>(read, Answer{responseHeaders, text}, status, onFailed);
-        if (result && onRead) onRead(*result);
+        if (result && onResult) onResult(*result);
     };
+    // The running request keeps `api` alive.
     const auto onError = [=, &api, clockOffset = NetUtils::ServerClockOffset()](int64_t status,
                                                                                 const Text& error) {
         if (ShouldRetry(endpoint, attempt, status, clockOffset)) {
-            SendRequest(api, endpoint, body, headers, read, onRead, onFailed, Attempt::Retry);
+            SendRequest(api, endpoint, body, headers, read, onResult, onFailed, Attempt::Retry);
             return;
         }
         ReportFailure(onFailed, status, error);
@@ -147,17 +150,18 @@ std::optional<Text> CookieValue(const Text& header, std::string_view name) {
 
 // --- Signing in
 
-/// Signs in with the cookie of the account service, or to a temporary account if `anonymous` is true.
 void RestApiManager::LoginTelvoTessera(const Text& accountCookie, Protocol::SignedIn onSuccessed,
                                        Protocol::Refused onFailed, bool anonymous) {
     const Text temporaryAccount = Preferences::Get().GetText(TemporaryAccountKey);
     const bool hasTemporaryAccount = !temporaryAccount.empty();
     JsonData body;
+    // The protocol fixes these two values.
     body["systemId"] = "sys-vr-mvp";
     body["accountType"] = 1;
 
     if (anonymous) {
         body["anonymousId"] = engine::Device::Get().UniqueId();
+        // 1 if this device has no temporary account yet. The server expects a number, not a boolean.
         body["update"] = hasTemporaryAccount ? 0 : 1;
         SignIn(AnonymousLogin, body.Write(), {}, std::move(onSuccessed), std::move(onFailed));
         return;
@@ -170,6 +174,7 @@ void RestApiManager::LoginTelvoTessera(const Text& accountCookie, Protocol::Sign
     SignIn(AccountLogin, body.Write(), std::move(headers), std::move(onSuccessed), std::move(onFailed));
 }
 
+/// Despite its name, only requests a verification code.
 void RestApiManager::SMSCodeLogin(const Text& phoneNum, Protocol::Answered onSuccessed,
                                   Protocol::Refused onFailed) {
     JsonData body;
@@ -194,22 +199,27 @@ void RestApiManager::VerifySMSCodeLogin(const Text& phoneNum, const Text& smsCod
 /// A later sign-in or a sign-out replaces a sign-in that is still running, which then fails.
 class RestApiManager::SignInProcess : public std::enable_shared_from_this<SignInProcess> {
 public:
+    /// `endpoint` must be one of the constants above, not a copy: its address tells the kind of sign-in. The
+    /// account counts as temporary unless it belongs to the account service.
     SignInProcess(std::shared_ptr<RestApiManager> api, const Endpoint& endpoint,
                   Protocol::SignedIn onSuccessed, Protocol::Refused onFailed)
         : m_api(std::move(api)),
-          m_number(++m_api->m_signIns),
+          m_countAtStart(++m_api->m_signInOutCount),
           m_isByPhone(&endpoint == &PhoneLogin),
           m_isTemporary(&endpoint != &AccountLogin),
           m_onSuccessed(std::move(onSuccessed)),
           m_onFailed(std::move(onFailed)) {}
 
+    /// Requests the account and its token, and after that the account's tenant.
     void Start(const Endpoint& endpoint, const Text& body, HttpHeaders headers) {
         const auto self = shared_from_this();
-        const auto read = [self](const Answer& answer) { return self->ReadLogin(answer); };
+        const auto read = [self](const Answer& answer) { return self->ReadAndStoreLogin(answer); };
+        // Not `auto`, because SendRequest() takes the type of its result, Login, from here.
         const std::function<void(const Login&)> onLogin = [self](const Login& login) {
             self->RequestTenant(login);
         };
         const auto onLoginFailed = [self](int64_t status, int32_t code, const Text& message) {
+            // If the server has refused the sign-in, ReadAndStoreLogin() has logged that already.
             if (code == Protocol::RequestFailed) self->LogIfByPhone("very sms code failed");
             if (self->m_onFailed) self->m_onFailed(status, code, message);
         };
@@ -222,15 +232,16 @@ private:
     };
     static constexpr const char* ReplacedError = "The sign-in was replaced by another one, or by a sign-out";
 
-    bool IsLatest() const { return m_number == m_api->m_signIns; }
+    /// Returns whether there has been another sign-in or a sign-out since this sign-in began.
+    bool WasReplaced() const { return m_api->m_signInOutCount != m_countAtStart; }
     void LogIfByPhone(const Text& line) const {
         if (m_isByPhone) LoggerUtils::Log(line);
     }
 
     /// Stores the account and its token. Throws if the server has refused the sign-in, or if this sign-in has
     /// been replaced.
-    Login ReadLogin(const Answer& answer) const {
-        if (!IsLatest()) throw std::runtime_error(ReplacedError);
+    Login ReadAndStoreLogin(const Answer& answer) const {
+        if (WasReplaced()) throw std::runtime_error(ReplacedError);
 
         const auto response = ReadRecord<Protocol::VRLoginResponse>(answer);
         LogIfByPhone("verify sms code success");
@@ -241,13 +252,15 @@ private:
 
         m_api->StoreLogin(answer.headers);
         LogIfByPhone("accountId: " + m_api->accountId);
-        // If the account can't be stored on the device, only log the error: the user is signed in anyway.
+        // Remember a temporary account, so that the next sign-in can merge it. If that fails, only log the
+        // error: the user is signed in anyway.
         engine::CatchAndLog("Sign-in", [this] {
             Preferences::Get().SetText(TemporaryAccountKey, m_isTemporary ? m_api->accountId : "");
         });
         return {m_api->accountId, m_api->token};
     }
 
+    /// Fetches the account's tenant. All later requests send its id, so the sign-in fails without it.
     void RequestTenant(const Login& login) {
         const auto onTenant = [self = shared_from_this(), login](const Text&) { self->OnTenant(login); };
         const auto onTenantFailed = [self = shared_from_this()](int64_t status, int32_t code,
@@ -256,8 +269,10 @@ private:
         };
         m_api->GetTenant(onTenant, onTenantFailed);
     }
+    /// Reports that the sign-in is complete.
     void OnTenant(const Login& login) const {
-        if (!IsLatest()) {
+        // Another sign-in or a sign-out may have happened during the request.
+        if (WasReplaced()) {
             constexpr int64_t NoResponse = 0;
             OnTenantFailed(NoResponse, Protocol::RequestFailed, ReplacedError);
             return;
@@ -271,8 +286,8 @@ private:
     }
 
     const std::shared_ptr<RestApiManager> m_api;
-    /// Value of RestApiManager::m_signIns for this sign-in.
-    const int m_number;
+    /// Value of RestApiManager::m_signInOutCount when this sign-in began.
+    const int m_countAtStart;
     const bool m_isByPhone;
     /// Whether the account is temporary, so that the next sign-in can merge it.
     const bool m_isTemporary;
@@ -280,6 +295,7 @@ private:
     const Protocol::Refused m_onFailed;
 };
 
+/// Signs in, stores the account and its token, and fetches the tenant. Then calls one of the callbacks.
 void RestApiManager::SignIn(const Endpoint& endpoint, const Text& body, HttpHeaders headers,
                             Protocol::SignedIn onSuccessed, Protocol::Refused onFailed) {
     const auto process = std::make_shared<SignInProcess>(shared_from_this(), endpoint, std::move(onSuccessed),
@@ -287,6 +303,7 @@ void RestApiManager::SignIn(const Endpoint& endpoint, const Text& body, HttpHead
     process->Start(endpoint, body, std::move(headers));
 }
 
+/// Stores the account and its token, which the response to a sign-in contains as cookies.
 void RestApiManager::StoreLogin(const HttpHeaders& headers) {
     const Text* cookies = headers.Find("Set-Cookie");
     if (!cookies) throw std::runtime_error("The response to the sign-in has no \"Set-Cookie\"");
@@ -302,20 +319,21 @@ void RestApiManager::StoreLogin(const HttpHeaders& headers) {
 // --- Other account requests
 
 void RestApiManager::GetTenant(Protocol::Answered onSuccessed, Protocol::Refused onFailed) {
-    const auto read = [self = shared_from_this()](const Answer& answer) -> Text {
+    const auto readAndStore = [self = shared_from_this()](const Answer& answer) -> Text {
         const auto response = ReadRecord<Protocol::TenantResponse>(answer);
         if (response.code != 0) throw Refusal(response.code);
         if (!response.data) throw std::runtime_error("The response has no tenant");
         self->tenantId = response.data->tenant_id;
         return self->tenantId;
     };
-    SendRequest(*this, TenantQuery, "", {}, read, std::move(onSuccessed), std::move(onFailed));
+    SendRequest(*this, TenantQuery, "", {}, readAndStore, std::move(onSuccessed), std::move(onFailed));
 }
 
 void RestApiManager::AccountCancel(Protocol::Answered onSuccessed, Protocol::Refused onFailed) {
     SendRequest(*this, AccountDeletion, "", {}, ReadText, std::move(onSuccessed), std::move(onFailed));
 }
 
+/// Despite its name, only fetches addresses.
 void RestApiManager::LoginDevelop(std::function<void(const Protocol::DevelopResponse&)> onSuccessed,
                                   Protocol::Refused onFailed) {
     SendRequest(*this, SandboxProxies, "", {}, ReadRecord<Protocol::DevelopResponse>, std::move(onSuccessed),

@@ -76,38 +76,27 @@ private:
     // --- The stream to the server
     void OpenStream();
     CloudStream::Target MakeTarget() const;
-    void LogAnnouncement() const;
+    void LogStreamStart() const;
     void OnAnnounced(CloudStream::State state, bool isSent);
     void OnResponse(const com::telvo::vask::proto::lib::TaskResponse& response);
-    /// Stores a configuration text, and delivers it if it's issued. If it's paused, delivers an empty text.
     void OnText(const com::telvo::vask::proto::lib::TaskInfo& task);
-    /// Stores the address of a configuration text if it's issued. If it's paused, delivers an empty text.
     void OnAddress(const com::telvo::vask::proto::lib::TaskInfo& task);
     void OnEnded(CloudStream::State state, const std::string& error);
     void ChangeState(CloudStream::State state);
 
     // --- Texts from the server
-    /// Starts downloading the texts for which the server has sent only an address. Downloads run in parallel,
-    /// so a slow one doesn't delay the others.
     void StartDownloads();
-    /// Delivers the texts whose downloads have ended. If a download has failed, delivers an empty text.
     void DeliverDownloads();
-    /// Stores and returns the downloaded text. Returns an empty text and logs an error if there is none.
-    /// `request` is null if the address was invalid.
     std::string StoreDownload(const std::string& name, const engine::HttpRequest* request);
-    /// Stores a text, or returns false if all texts together would take too much memory.
     bool StoreText(const std::string& name, const std::string& text);
-    /// Queues the text for all callbacks that wait for it. RunDeliveries() then passes it to them.
     void DeliverText(const std::string& name, const std::string& text);
     void QueueDelivery(const std::string& name, Callbacks callbacks, const std::string& text);
     void RunDeliveries();
-    static void Call(const Callbacks& callbacks, const std::string& text,
-                     Protocol::GRPCChannelStatusMsg status);
+    static void RunCallbacks(const Callbacks& callbacks, const std::string& text,
+                             Protocol::GRPCChannelStatusMsg status);
     void Update(float seconds);
     void OnInitialDataComplete();
-    /// Passes an empty text to those callbacks in `registry` whose text hasn't arrived. `kind`: name of the
-    /// registry in the log.
-    void CallWithoutText(const Registry& registry, const char* kind) const;
+    void CallWithoutText(const Registry& registry, const char* nameInLog) const;
     static engine::Task<> UpdateEachFrame(std::weak_ptr<CloudControllerManager> manager);
 
     /// The key pair that signs the request for a stream.
@@ -121,9 +110,8 @@ private:
     /// Whether the server has sent all its initial data. The client assumes this once the server has sent
     /// nothing for RESPONSE_TIMEOUT seconds.
     bool m_hasInitialData = false;
-    /// Time since the last response, or since the stream was opened, in seconds. Stops at about
-    /// RESPONSE_TIMEOUT.
-    float m_silentSeconds = 0;
+    /// Seconds since the last response, or since the stream was opened. Stops at about RESPONSE_TIMEOUT.
+    float m_secondsSinceResponse = 0;
 
     /// `m_texts`: the texts that have arrived. `m_pendingUrls`: addresses of texts whose download hasn't
     /// begun.
@@ -132,10 +120,10 @@ private:
     /// the server has sent is invalid.
     engine::OrderedMap<std::string, std::shared_ptr<engine::HttpRequest>> m_downloads;
     /// Size of m_texts in bytes, with names and an estimated overhead for each entry.
-    size_t m_bytes = 0;
-    /// `m_subscribers`: callbacks from Subscribe(). `m_waiting`: callbacks from GetCloudControl() that
-    /// haven't got their text yet.
-    Registry m_subscribers, m_waiting;
+    size_t m_textBytes = 0;
+    /// `m_subscribers`: callbacks from Subscribe(). `m_waitingCallbacks`: callbacks from GetCloudControl()
+    /// that haven't got their text yet.
+    Registry m_subscribers, m_waitingCallbacks;
     std::vector<Delivery> m_deliveries;
     /// Runs UpdateEachFrame().
     engine::TaskHandle m_updates;

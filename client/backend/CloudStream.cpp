@@ -24,10 +24,10 @@ using com::telvo::vask::proto::lib::VaskRpcService;
 
 namespace {
 
-/// `MaxWaitingBytes`: maximum size in bytes of all responses that wait for the main thread.
+/// `MaxUnhandledBytes`: maximum size in bytes of all responses that wait for the main thread.
 /// `ResponseOverhead`: bytes that are added to the size of each response, so that many small responses also
 /// reach this maximum.
-constexpr size_t MaxWaitingBytes = 16 << 20, ResponseOverhead = 10'000;
+constexpr size_t MaxUnhandledBytes = 16 << 20, ResponseOverhead = 10'000;
 
 /// Returns the address in the form that gRPC reads. Throws an InvalidArgumentError if it isn't an IP address
 /// with a valid port.
@@ -48,6 +48,7 @@ void CheckMetadata(const std::string& value) {
     const grpc::Slice slice(value);
     const grpc_slice view = slice.c_slice();
     const bool isLegal = grpc_header_nonbin_value_is_legal(view);
+    // c_slice() has added a reference.
     grpc_slice_unref(view);
     if (!isLegal)
         throw engine::InvalidArgumentError(
@@ -63,19 +64,20 @@ grpc::SslCredentialsOptions SslOptions() {
     return options;
 }
 
-/// `address`: result of GrpcAddress().
-std::shared_ptr<grpc::Channel> Open(const std::string& address, const CloudStream::Target& target,
-                                    const grpc::SslCredentialsOptions& authorities) {
+/// Creates the connection for one stream. `grpcAddress`: the server's address, as GrpcAddress() returns it.
+std::shared_ptr<grpc::Channel> OpenChannel(const std::string& grpcAddress, const CloudStream::Target& target,
+                                           const grpc::SslCredentialsOptions& sslOptions) {
     grpc::ChannelArguments arguments;
     // Use a new connection for each stream. If streams shared a connection that has failed, gRPC would make
     // the next stream wait before it connects again.
     arguments.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);
+    // Connect directly, as all HTTP requests do, even if environment variables name a proxy.
     arguments.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
     // Check the certificate against the service's name, because the address is only an IP address.
     if (target.secure) arguments.SetSslTargetNameOverride(target.host);
     const auto credentials =
-        target.secure ? grpc::SslCredentials(authorities) : grpc::InsecureChannelCredentials();
-    return grpc::CreateCustomChannel(address, credentials, arguments);
+        target.secure ? grpc::SslCredentials(sslOptions) : grpc::InsecureChannelCredentials();
+    return grpc::CreateCustomChannel(grpcAddress, credentials, arguments);
 }
 
 }  // namespace
@@ -87,19 +89,24 @@ std::shared_ptr<grpc::Channel> Open(const std::string& address, const CloudStrea
 /// the end of the stream.
 class CloudStream::Call : public grpc::ClientBidiReactor<TaskRequest, grpc::ByteBuffer> {
 public:
-    Call(const std::string& address, const Target& target, const grpc::SslCredentialsOptions& authorities,
+    /// Only prepares the connection. Start() begins the call. `announcement`: the first message, which
+    /// describes this device to the server.
+    Call(const std::string& grpcAddress, const Target& target, const grpc::SslCredentialsOptions& sslOptions,
          const TaskRequest& announcement, std::weak_ptr<Handlers> handlers)
         : m_handlers(std::move(handlers)),
           m_announcement(announcement),
-          m_channel(Open(address, target, authorities)),
+          m_channel(OpenChannel(grpcAddress, target, sslOptions)),
           m_stub(m_channel) {
         m_context.AddMetadata("token", target.token);
         m_context.AddMetadata("domain", target.host);
     }
 
+    /// Begins the call, and sends the announcement.
     void Start() {
+        // The stub is generic, so it needs the method's full name.
         const std::string method = "/" + std::string(VaskRpcService::service_full_name()) + "/Connect";
-        m_stub.PrepareBidiStreamingCall(&m_context, method, {}, this);
+        m_stub.PrepareBidiStreamingCall(&m_context, method, /*options=*/{}, this);
+        // The write and the read wait until StartCall() begins the call.
         StartWrite(&m_announcement);
         StartRead(&m_received);
         StartCall();
@@ -107,7 +114,7 @@ public:
     void Cancel() { m_context.TryCancel(); }
     void WaitForEnd() {
         std::unique_lock lock(m_mutex);
-        m_changed.wait(lock, [this] { return m_hasEnded; });
+        m_ended.wait(lock, [this] { return m_hasEnded; });
     }
 
 private:
@@ -118,48 +125,51 @@ private:
             if (const auto handlers = weak.lock()) call(*handlers);
         });
     }
-    State ChannelState() const { return static_cast<State>(m_channel->GetState(false)); }
+    State ChannelState() const { return static_cast<State>(m_channel->GetState(/*try_to_connect=*/false)); }
 
     void OnWriteDone(bool ok) override {
         CallOnMainThread(
             [state = ChannelState(), ok](const Handlers& handlers) { handlers.onAnnounced(state, ok); });
     }
 
+    /// Called by gRPC when a response has arrived, or with `ok` false when no more will arrive.
     void OnReadDone(bool ok) override {
         if (!ok) return;  // OnDone() follows with the reason
 
         const auto response = std::make_shared<TaskResponse>();
+        // What this response takes of MaxUnhandledBytes until the main thread has handled it.
         const size_t bytes = m_received.Length() + ResponseOverhead;
         grpc::ProtoBufferReader reader(&m_received);
         if (!response->ParseFromZeroCopyStream(&reader))
             m_cancelReason = "the server has sent an invalid message";
-        if (m_waitingBytes + bytes > MaxWaitingBytes)
+        if (m_unhandledBytes + bytes > MaxUnhandledBytes)
             m_cancelReason = "the server has sent too much data at once";
         if (m_cancelReason) {
             Cancel();
             return;
         }
 
-        m_waitingBytes += bytes;
+        m_unhandledBytes += bytes;
         // Capturing `this` is safe: CallOnMainThread() calls the function only while the handlers exist, and
         // they are released before this object is destroyed.
         CallOnMainThread([this, response, bytes](const Handlers& handlers) {
-            m_waitingBytes -= bytes;
+            m_unhandledBytes -= bytes;
             handlers.onResponse(*response);
         });
         StartRead(&m_received);
     }
 
+    /// Called by gRPC when the stream has ended, after all other callbacks.
     void OnDone(const grpc::Status& status) override {
         std::string error = m_cancelReason ? m_cancelReason : status.error_message();
         if (error.empty() && !status.ok()) error = "status " + engine::ToText(status.error_code());
         CallOnMainThread(
             [state = ChannelState(), error](const Handlers& handlers) { handlers.onEnded(state, error); });
 
-        // Notify inside the lock: as soon as the waiting thread gets the lock, it destroys this object.
+        // Notify inside the lock: once WaitForEnd() gets the lock, the main thread destroys this object.
         std::lock_guard lock(m_mutex);
         m_hasEnded = true;
-        m_changed.notify_all();
+        m_ended.notify_all();
     }
 
     const std::weak_ptr<Handlers> m_handlers;
@@ -172,23 +182,24 @@ private:
     const char* m_cancelReason = nullptr;
     /// Size of the responses that the main thread hasn't handled yet: their bytes, plus ResponseOverhead for
     /// each.
-    std::atomic<size_t> m_waitingBytes{0};
+    std::atomic<size_t> m_unhandledBytes{0};
 
     std::mutex m_mutex;
-    std::condition_variable m_changed;
+    std::condition_variable m_ended;
     /// Whether gRPC has called OnDone(), after which it doesn't use this object any more.
     bool m_hasEnded = false;
 };
 
 CloudStream::CloudStream(const Target& target, const TaskRequest& announcement, Handlers handlers)
     : m_handlers(std::make_shared<Handlers>(std::move(handlers))) {
-    // Check the settings here, so that this constructor throws if they are invalid. The call is only created
-    // later, on another thread.
-    const std::string address = GrpcAddress(target.endPoint);
+    // Check and read the settings here, so that this constructor throws if they are invalid.
+    const std::string grpcAddress = GrpcAddress(target.endPoint);
     for (const std::string& value : {target.token, target.host}) CheckMetadata(value);
+    const grpc::SslCredentialsOptions sslOptions = SslOptions();
 
-    m_making = engine::RunInBackground([=, authorities = SslOptions(), weak = std::weak_ptr(m_handlers)] {
-        auto call = std::make_unique<Call>(address, target, authorities, announcement, weak);
+    // Create the call on another thread, since starting gRPC would delay the frame.
+    m_callCreation = engine::RunInBackground([=, weak = std::weak_ptr(m_handlers)] {
+        auto call = std::make_unique<Call>(grpcAddress, target, sslOptions, announcement, weak);
         call->Start();
         return call;
     });
@@ -197,14 +208,14 @@ CloudStream::CloudStream(const Target& target, const TaskRequest& announcement, 
 CloudStream::~CloudStream() {
     // From now on, no handler is called.
     m_handlers.reset();
-    // This also sets m_call.
+    // Waits until the other thread has created `m_call`, then ends the call.
     Cancel();
     m_call->WaitForEnd();
 }
 
 void CloudStream::Cancel() {
     // Result() waits for the thread that creates the call. If none has begun, it creates the call here.
-    if (!m_call) m_call = m_making->Result();
+    if (!m_call) m_call = m_callCreation->Result();
     m_call->Cancel();
 }
 

@@ -55,8 +55,8 @@ private:
 
     std::shared_ptr<Handlers> m_handlers;
     /// Creates `m_call` on another thread, since starting gRPC would delay the frame.
-    std::shared_ptr<engine::BackgroundWork<std::unique_ptr<Call>>> m_making;
-    /// Null until Cancel() takes it from `m_making`.
+    std::shared_ptr<engine::BackgroundWork<std::unique_ptr<Call>>> m_callCreation;
+    /// Null until Cancel() takes it from `m_callCreation`.
     std::unique_ptr<Call> m_call;
 };
 

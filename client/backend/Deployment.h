@@ -52,8 +52,8 @@ struct Deployment {
     /// Email address where users get help. Error messages contain it.
     std::string supportMailbox = "support@ostrel.example";
 
-    /// Reads the file at every call, without a cache. If the file is missing or damaged, logs an error and
-    /// returns the default values.
+    /// Reads the file at every call, without a cache. Returns the default values if the setting "deployment"
+    /// is empty. Also does so, and logs an error, if the file is missing or damaged.
     static Deployment Read();
 };
 BOOST_DESCRIBE_STRUCT(Deployment, (),

@@ -25,6 +25,7 @@ EnvironmentManager::Entry EnvironmentManager::CurEnvironmentConfig() const {
 }
 
 void EnvironmentManager::ParseConfig(const std::string& text) {
+    // Callers pass an empty text if there is no table to read.
     if (text.empty()) return;
     engine::CatchAndLog("Environment table", [&] {
         const auto list = engine::FromJson<Protocol::EnvironmentConfigList>(engine::JsonData::Parse(text));
@@ -36,27 +37,32 @@ void EnvironmentManager::ParseConfig(const std::string& text) {
 
 engine::Task<> EnvironmentManager::InitLocalConfig() { return LoadLocalConfig(shared_from_this()); }
 
+/// Replaces the table of environments with the shipped one.
 engine::Task<> EnvironmentManager::LoadLocalConfig(std::shared_ptr<EnvironmentManager> self) {
     self->m_table.Clear();
-    self->m_shipped.reset();
+    self->m_shippedCopy.reset();
+    // HttpRequest also reads local files.
     const auto request =
         engine::HttpRequest::Send({.url = PathUtils::GetStreamingFilePath("envConfig.json")});
     co_await request;
     if (!request->Answer().Succeeded())
         engine::LogError("Can't read the shipped environment table, envConfig.json");
+    // If the file couldn't be read, this text is empty, and the table stays empty.
     self->ParseConfig(request->Answer().body);
 }
 
 engine::Task<> EnvironmentManager::InitCloudConfig() { return RequestCloudConfig(shared_from_this()); }
 
+/// Changes the table of environments as cloud control, the remote configuration, says in its text `config`.
+/// Ends when cloud control has answered, or when the stream to it isn't open.
 engine::Task<> EnvironmentManager::RequestCloudConfig(std::shared_ptr<EnvironmentManager> self) {
     const auto cloud = APPFramework::ServiceManager::Get<ICloudControllerManager>();
     const auto hasAnswer = std::make_shared<bool>(false);
     // Capture no references: this callback may run again after the task has ended, if the server sends the
     // table later.
     cloud->GetCloudControl(config, [self, hasAnswer](const std::string& text, GRPCChannelStatusMsg) {
-        // Save the shipped table before the text changes it for the first time.
-        if (!self->m_shipped) self->m_shipped = self->EnvironmentConfigList();
+        // Copy the shipped table before the text changes it for the first time.
+        if (!self->m_shippedCopy) self->m_shippedCopy = self->EnvironmentConfigList();
         self->ParseConfig(text);
         *hasAnswer = true;
     });

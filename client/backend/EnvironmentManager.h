@@ -24,7 +24,7 @@ public:
     engine::Task<> InitLocalConfig() override;
     engine::Task<> InitCloudConfig() override;
     std::vector<Entry> ShippedConfigList() const override {
-        return m_shipped ? *m_shipped : EnvironmentConfigList();
+        return m_shippedCopy ? *m_shippedCopy : EnvironmentConfigList();
     }
 
     /// Adds the environments in a JSON text to the table, replacing those with the same ids. If the text is
@@ -38,9 +38,9 @@ private:
     int32_t m_environment = 0;
     Protocol::RunVersion m_version = Protocol::RunVersion::NORMAL;
     engine::OrderedMap<int32_t, Entry> m_table;
-    /// The table of environments as it was before cloud control, the remote configuration, first changed it.
-    /// std::nullopt until that happens.
-    std::optional<std::vector<Entry>> m_shipped;
+    /// Copy of the shipped table of environments, made when cloud control, the remote configuration, first
+    /// changes the table. std::nullopt until then.
+    std::optional<std::vector<Entry>> m_shippedCopy;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Environment

@@ -12,11 +12,12 @@ namespace {
 
 auto Environments() { return APPFramework::ServiceManager::Get<IEnvironmentManager>(); }
 
-bool IsDevelop() { return Environments()->Version() == RunVersion::DEVELOP; }
+/// Returns whether this is the client for developers.
+bool IsDeveloperClient() { return Environments()->Version() == RunVersion::DEVELOP; }
 
 }  // namespace
 
-/// Returns the address that the chosen environment has in its member `key`.
+/// Returns an address of the chosen environment. `key` is the member of EnvironmentConfig that contains it.
 std::string HttpProtocol::Base(std::string Config::*key) {
     if (const auto entry = Environments()->CurEnvironmentConfig()) return (*entry).*key;
 
@@ -29,12 +30,14 @@ std::string HttpProtocol::Base(std::string Config::*key) {
     return {};
 }
 
+/// Returns an empty text if `base` is empty, so that no request goes to an address without a server.
 std::string HttpProtocol::Join(const std::string& base, const std::string& path) {
     return base.empty() ? base : base + path;
 }
 
 std::string HttpProtocol::CUSTOM_DEVELOP_CDN_DOMAIN() {
-    return Base(IsDevelop() ? &Config::develop_cdn_domain_develop : &Config::develop_cdn_domain_normal);
+    return Base(IsDeveloperClient() ? &Config::develop_cdn_domain_develop
+                                    : &Config::develop_cdn_domain_normal);
 }
 
 std::string HttpProtocol::PROXY_DEVELOPER_PROJECTS_URL(const std::string& develop_id) {
@@ -47,7 +50,7 @@ std::string HttpProtocol::AVATAR_QUERY(uint64_t user_id) {
 }
 
 std::string HttpProtocol::CUSTOM_DEVELOP_ASSETS_AK_SK_URL() {
-    const std::string version = IsDevelop() ? "develop" : "online";
+    const std::string version = IsDeveloperClient() ? "develop" : "online";
     return Join(CUSTOM_BUSINESS_DOMAIN(), "/ostrel/api/v2/sandbox/client/resource/vum/acquire/" + version);
 }
 

@@ -122,6 +122,7 @@ public:
     static std::string PROXY_DEVELOPER_PROJECTS_URL(const std::string& develop_id);
     static std::string AVATAR_QUERY(uint64_t user_id);
     static std::string CUSTOM_DEVELOP_ASSETS_AK_SK_URL();
+    /// Returns the address of the list of space maps. The environments for audits have a list of their own.
     static std::string SpaceMapConfigUrl();
     /// Returns the address of the web page that opens a shared space. Its host is set in Deployment, with a
     /// second host for the development and test environments.

@@ -59,6 +59,7 @@ public:
     /// complete. If it's complete already, `callBack` gets the empty text immediately, and is called again if
     /// the text arrives later.
     virtual void GetCloudControl(const std::string& configName, Callback callBack) = 0;
+    /// Returns whether the text for `configName` has arrived. Also logs all texts that have arrived.
     virtual bool CheckHasConfig(const std::string& configName) = 0;
     /// Returns whether the text for `configName` is being downloaded or waits for its download.
     virtual bool CheckHasTaskURL(const std::string& configName) = 0;

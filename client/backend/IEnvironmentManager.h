@@ -46,6 +46,7 @@ struct EnvironmentConfig {
     /// IP address, not a host name.
     std::string cloudcontrol_ip;
     int32_t cloudcontrol_port = 0;
+    /// Not used by the client.
     int64_t bigworld_id = 0;
 };
 BOOST_DESCRIBE_STRUCT(EnvironmentConfig, (),

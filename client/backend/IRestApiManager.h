@@ -73,6 +73,7 @@ public:
     /// in to a temporary account for this device.
     virtual void LoginTelvoTessera(const Text& accountCookie, SignedIn onSuccessed, Refused onFailed,
                                    bool anonymous) = 0;
+    /// Fetches the id of the account's tenant, which all later requests send, and passes it to `onSuccessed`.
     virtual void GetTenant(Answered onSuccessed, Refused onFailed) = 0;
     /// Fetches the addresses of the proxies for the developers' sandbox. `onSuccessed` also gets responses
     /// with an error code, so check DevelopResponse::code.
@@ -82,6 +83,7 @@ public:
     /// Asks the server to send a verification code to the phone. `onSuccessed` also gets responses with an
     /// error code, so check the response's text.
     virtual void SMSCodeLogin(const Text& phoneNum, Answered onSuccessed, Refused onFailed) = 0;
+    /// Signs in with the verification code that was sent to the phone.
     virtual void VerifySMSCodeLogin(const Text& phoneNum, const Text& smsCode, SignedIn onSuccessed,
                                     Refused onFailed) = 0;
     /// Deletes the account of the signed-in user. `onSuccessed` also gets responses with an error code, so

@@ -17,7 +17,8 @@ namespace Telvo::Zuzi::QEL::RestApi {
 
 namespace {
 
-constexpr int SecondsValid = 1200;
+/// How long the signature of a request is valid.
+constexpr int SignatureValidSeconds = 1200;
 
 /// See NetUtils::ServerClockOffset().
 std::atomic<std::time_t> s_serverClockOffset{0};
@@ -43,7 +44,7 @@ std::time_t NetUtils::Now() { return engine::Application::Get().clock.UtcMillise
 
 std::time_t NetUtils::ServerClockOffset() { return s_serverClockOffset; }
 
-void NetUtils::ReadServerTime(const engine::HttpHeaders& headers, std::time_t sendTime) {
+void NetUtils::UpdateServerClock(const engine::HttpHeaders& headers, std::time_t sendTime) {
     std::istringstream date(headers["Date"]);
     date.imbue(std::locale::classic());
     std::tm parts{};
@@ -55,8 +56,8 @@ void NetUtils::ReadServerTime(const engine::HttpHeaders& headers, std::time_t se
     const std::time_t serverTime = timegm(&parts) + age;
     const std::time_t now = Now();
 
-    // Ignore differences between the clocks of up to this many seconds. The server may have written its time
-    // at any moment since the request was sent.
+    // The server may have written its time at any moment since the request was sent, so the exact difference
+    // can't be known. Ignore differences of up to this many seconds.
     constexpr std::time_t Tolerance = 60;
     const bool isDifferent = serverTime < sendTime - Tolerance || serverTime > now + Tolerance;
     s_serverClockOffset = isDifferent ? serverTime - now : 0;
@@ -66,7 +67,8 @@ std::string NetUtils::GetTelvoAuthentication(const std::string& accessKey, const
                                              const std::string& url, const std::string& method) {
     const auto uri = engine::Url::Parse(url);
     if (!uri) throw engine::InvalidArgumentError("Only an absolute address can be signed");
-    return Sign(accessKey, secretKey, SecondsValid, TelvoAuthenticationCanonicalRequest(*uri, method));
+    const std::string canonicalRequest = TelvoAuthenticationCanonicalRequest(*uri, method);
+    return Sign(accessKey, secretKey, SignatureValidSeconds, canonicalRequest);
 }
 
 std::string NetUtils::Sign(const std::string& accessKey, const std::string& secretKey, int seconds,
@@ -78,8 +80,9 @@ std::string NetUtils::Sign(const std::string& accessKey, const std::string& secr
     return prefix + "/" + headers + "/" + TelvoAuthenticationHex(engine::HmacSha256(key, canonicalRequest));
 }
 
-/// Returns the text that the signature of a request covers.
+/// The server builds the same text to check the signature, so every character counts.
 std::string NetUtils::TelvoAuthenticationCanonicalRequest(const engine::Url& uri, const std::string& method) {
+    // The server doesn't encode slashes here, not even in the query.
     constexpr bool EncodeSlash = false;
 
     std::vector<std::string> pairs;
@@ -91,10 +94,11 @@ std::string NetUtils::TelvoAuthenticationCanonicalRequest(const engine::Url& uri
 
     const bool isIpv6 = uri.host.find(':') != uri.host.npos;
     std::string host = isIpv6 ? "[" + uri.host + "]" : uri.host;
-    const bool isUsualPort =
+    const bool isDefaultPort =
         (uri.scheme == "https" && uri.port == 443) || (uri.scheme == "http" && uri.port == 80);
-    if (!isUsualPort) host += ":" + engine::ToText(uri.port);
+    if (!isDefaultPort) host += ":" + engine::ToText(uri.port);
 
+    // Decode the path first. Otherwise the "%" of characters that are encoded already would be encoded, too.
     const std::string path = TelvoAuthenticationUriEncode(engine::PercentDecode(uri.path), EncodeSlash);
     return method + "\n" + path + "\n" + engine::Join(pairs, "&") +
            "\nhost:" + TelvoAuthenticationUriEncode(host, EncodeSlash);

@@ -19,10 +19,10 @@ namespace Telvo::Zuzi::QEL::RestApi {
 /// signature by computing it again. Thread-safe.
 class NetUtils {
 public:
-    /// Reads the servers' time from the headers of a response. Signatures are only valid by the servers'
+    /// Updates ServerClockOffset() from the headers of a response. Signatures are only valid by the servers'
     /// clock, and a device's clock may be hours off, so call this with every response. `sendTime` is what
     /// Now() returned when the request was sent.
-    static void ReadServerTime(const engine::HttpHeaders& headers, std::time_t sendTime);
+    static void UpdateServerClock(const engine::HttpHeaders& headers, std::time_t sendTime);
     static std::time_t Now();
     /// Returns how many seconds the servers' clock is ahead of the device's, according to the latest
     /// response. Returns 0 before the first response, and if the difference is small.
@@ -37,9 +37,9 @@ public:
     /// Percent-encodes all but letters, digits and "-._~", and keeps slashes unless `encodeSlash` is true.
     static std::string TelvoAuthenticationUriEncode(std::string_view input, bool encodeSlash);
     static std::string TelvoAuthenticationHex(std::string_view bytes);
-    /// Returns the decoded parameters of a query. Names are compared without regard to case, and keep the
-    /// spelling of their first occurrence. Several values of one name are joined with ",". Throws an
-    /// ArgumentMissingError if `query` is std::nullopt.
+    /// Returns the decoded parameters of a query. Leaves out those without "=". Names are compared without
+    /// regard to case, and keep the spelling of their first occurrence. Several values of one name are joined
+    /// with ",". Throws an ArgumentMissingError if `query` is std::nullopt.
     static engine::OrderedMap<std::string, std::string> ParseQueryString(
         std::optional<std::string_view> query);
 

@@ -64,12 +64,13 @@ engine::Task<> RestApiManager::_http_stream(Text url, Text method, Text body, en
     return Run(shared_from_this(), std::move(request));
 }
 
+/// Sends the request, and calls one of its callbacks.
 engine::Task<> RestApiManager::Run(std::shared_ptr<RestApiManager> self, Request request) {
     const bool hasLogin = request.withLogin && !self->accountId.empty();
     // Returns whether the user who made this request has signed out in the meantime. If so, the response is
     // dropped, even if the same user has signed in again.
-    const auto hasSignedOut = [self, hasLogin, userChanges = self->m_userChanges] {
-        return hasLogin && userChanges != self->m_userChanges;
+    const auto hasSignedOut = [self, hasLogin, changesAtStart = self->m_accountChanges] {
+        return hasLogin && changesAtStart != self->m_accountChanges;
     };
     if (request.onChunk) {
         request.onChunk = [hasSignedOut, receive = std::move(request.onChunk)](std::string_view bytes) {
@@ -87,24 +88,29 @@ engine::Task<> RestApiManager::Run(std::shared_ptr<RestApiManager> self, Request
     }
 }
 
+/// Sends the request and returns the response. If the URL or a header is invalid, returns the error without
+/// sending anything. `request` must exist until the task ends.
 engine::Task<engine::HttpAnswer> RestApiManager::Send(Request& request) const {
     std::shared_ptr<engine::HttpRequest> transfer;
     std::string error;
     try {
-        AddHeaders(request);
+        PrepareRequest(request);
         transfer = engine::HttpRequest::Send(std::move(request.call), std::move(request.onChunk));
     } catch (const engine::InvalidArgumentError& invalid) {
         error = invalid.what();
     }
     if (!transfer) co_return engine::HttpAnswer{.error = error};
 
+    // Each response also tells the servers' time. Signatures are only valid by that clock.
     const std::time_t sendTime = NetUtils::Now();
     co_await transfer;
-    NetUtils::ReadServerTime(transfer->Answer().headers, sendTime);
+    NetUtils::UpdateServerClock(transfer->Answer().headers, sendTime);
     co_return transfer->Answer();
 }
 
-void RestApiManager::AddHeaders(Request& request) const {
+/// Checks the URL, and adds the headers that every request needs. Throws an InvalidArgumentError if the URL
+/// or a header is invalid.
+void RestApiManager::PrepareRequest(Request& request) const {
     // Never request a plain path: that would read a file on this device.
     if (!engine::Url::Parse(request.call.url))
         throw engine::InvalidArgumentError("The URL of the request isn't absolute");

@@ -18,14 +18,15 @@ public:
     void SetAppId(const Text& value) override { appId = value; }
     void SetAppSecretId(const Text& value) override { appSecretId = value; }
     void SetAccountId(const Text& value) override {
-        if (value != accountId) ++m_userChanges;
+        if (value != accountId) ++m_accountChanges;
         // An empty id means a sign-out, which also cancels a sign-in that is still running.
-        if (value.empty()) ++m_signIns;
+        if (value.empty()) ++m_signInOutCount;
         accountId = value;
     }
     void SetToken(const Text& value) override { token = value; }
     void SetTenantId(const Text& value) override { tenantId = value; }
 
+    // `withLogin`: the interface calls this argument `vrCookie`.
     engine::Task<> _http(Text url, Text method, Text body, engine::HttpHeaders headers,
                          Protocol::HttpSucceeded onSuccessed, Protocol::HttpFailed onFailed, int timeout,
                          bool withLogin) override;
@@ -50,29 +51,20 @@ private:
     struct Request;
     class SignInProcess;
 
-    /// Sends the request, and calls its callbacks.
     static engine::Task<> Run(std::shared_ptr<RestApiManager> self, Request request);
-    /// Sends the request and returns the response. If the URL or a header is invalid, returns the error
-    /// without sending anything. `request` must exist until the task ends.
     engine::Task<engine::HttpAnswer> Send(Request& request) const;
-    /// Adds the headers that every request needs. Throws an InvalidArgumentError if the URL or a header is
-    /// invalid.
-    void AddHeaders(Request& request) const;
+    void PrepareRequest(Request& request) const;
     Text GetVRCookie() const;
-
-    /// Signs in, stores the account and its token, and fetches the tenant.
     void SignIn(const Endpoint& endpoint, const Text& body, engine::HttpHeaders headers,
                 Protocol::SignedIn onSuccessed, Protocol::Refused onFailed);
-    /// Stores the account and its token, which the response to a sign-in contains as cookies.
     void StoreLogin(const engine::HttpHeaders& headers);
 
     Text appId, appSecretId, accountId, token, tenantId;
-    /// Increases with each sign-in and sign-out. If it increases while a sign-in runs, that sign-in no longer
-    /// counts.
-    int m_signIns = 0;
+    /// Number of sign-ins and sign-outs. If it increases while a sign-in runs, that sign-in no longer counts.
+    int m_signInOutCount = 0;
     /// Number of times that the signed-in account has changed. If it increases while a request runs, the
     /// request's user has signed out.
-    int m_userChanges = 0;
+    int m_accountChanges = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::RestApi

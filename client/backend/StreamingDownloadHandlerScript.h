@@ -15,27 +15,31 @@ public:
     explicit StreamingDownloadHandlerScript(std::function<void(const std::string&)> onRecv)
         : m_onRecv(std::move(onRecv)) {}
 
+    /// Passes on all characters that are complete with these bytes, and keeps the rest for the next call.
     void ReceiveData(std::string_view bytes) {
-        m_rest.append(bytes);
+        m_pendingBytes.append(bytes);
         const size_t completeLength = CompleteLength();
-        const std::string text = engine::RepairUtf8(std::string_view(m_rest).substr(0, completeLength));
-        m_rest.erase(0, completeLength);
+        const std::string text =
+            engine::RepairUtf8(std::string_view(m_pendingBytes).substr(0, completeLength));
+        m_pendingBytes.erase(0, completeLength);
         if (!text.empty() && m_onRecv) m_onRecv(text);
     }
 
 private:
-    /// Returns the number of bytes in `m_rest` without an incomplete character at the end.
+    /// Returns the number of bytes in `m_pendingBytes` without an incomplete character at the end.
     size_t CompleteLength() const {
-        // Search backwards for the first byte of the last character. `length`: how many of its bytes are
-        // there. A character has at most four bytes, so it's complete if none of the last three begins it.
-        for (size_t length = 1; length <= 3 && length <= m_rest.size(); ++length) {
-            const auto byte = static_cast<unsigned char>(m_rest[m_rest.size() - length]);
+        // Search backwards for the first byte of the last character, of which `arrived` bytes are there. If
+        // it isn't among the last three bytes, the character has four bytes, and all of them are there.
+        const size_t size = m_pendingBytes.size();
+        for (size_t arrived = 1; arrived <= 3 && arrived <= size; ++arrived) {
+            const auto byte = static_cast<unsigned char>(m_pendingBytes[size - arrived]);
+            // In UTF-8, all bytes of a character except the first have the form 10xxxxxx.
             const bool isFirstByte = (byte & 0xC0) != 0x80;
             if (!isFirstByte) continue;
-            const bool isComplete = length >= CharacterLength(byte);
-            return isComplete ? m_rest.size() : m_rest.size() - length;
+            const bool isComplete = arrived >= CharacterLength(byte);
+            return isComplete ? size : size - arrived;
         }
-        return m_rest.size();
+        return size;
     }
     /// Returns the number of bytes in a UTF-8 character that begins with `firstByte`.
     static size_t CharacterLength(unsigned char firstByte) {
@@ -47,7 +51,7 @@ private:
 
     std::function<void(const std::string&)> m_onRecv;
     /// Bytes that haven't been passed on yet.
-    std::string m_rest;
+    std::string m_pendingBytes;
 };
 
 }  // namespace Telvo::Zuzi::QEL::RestApi

@@ -16,8 +16,10 @@ std::shared_ptr<LoadAllConfigOperation> ConfigManager::LoadAllConfig(const std::
     return configsOperation;
 }
 
+/// Returns null if the table couldn't be loaded. Also returns null, and logs an error, if the index doesn't
+/// list the table or it's still loading.
 std::shared_ptr<Protocol::ZData> ConfigManager::FindConfig(const std::string& className) {
-    // The table may be one of those that are loaded when they are first needed.
+    // Delayed tables are loaded now, when they are first needed. This blocks until the table is there.
     if (configsOperation && !Configs().contains(className)) configsOperation->DelayLoad(className);
 
     const auto found = Configs().find(className);

@@ -30,9 +30,9 @@ public:
     /// tables are loaded only when GetConfig() first asks for them.
     virtual std::shared_ptr<LoadAllConfigOperation> LoadAllConfig(const std::string& path,
                                                                   const std::vector<std::string>& delays) = 0;
-    /// Returns the table of class T, or null if it couldn't be loaded or is still loading. If the index file
-    /// doesn't list the table, also logs an error. If LoadAllConfig() has delayed the table, the first call
-    /// loads it and blocks until that's done.
+    /// Returns the table of class T, or null if it couldn't be loaded. Also returns null, and logs an error,
+    /// if the index file doesn't list the table or it's still loading. If LoadAllConfig() has delayed the
+    /// table, the first call loads it and blocks until that's done.
     template <typename T>
     std::shared_ptr<T> GetConfig() {
         return std::dynamic_pointer_cast<T>(FindConfig(engine::TypeName<T>()));

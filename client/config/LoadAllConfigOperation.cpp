@@ -14,12 +14,13 @@ using APPFramework::Utility::LoggerUtils;
 std::shared_ptr<LoadAllConfigOperation> LoadAllConfigOperation::Start(
     const std::string& path, const std::vector<std::string>& delays) {
     const auto self = std::make_shared<LoadAllConfigOperation>();
-    // LoadListedTables() sets the operations, which need the tables' names from the index.
+    // LoadListedTables() creates the operations later, since only the index says which text a class reads.
     for (const std::string& className : delays) self->m_delayed[className] = nullptr;
     APPFramework::Utility::App::Instance()->StartTask(Load(self, path));
     return self;
 }
 
+/// Ends when all tables have been loaded, except delayed ones. A table that couldn't be loaded is null.
 engine::Task<> LoadAllConfigOperation::Load(std::shared_ptr<LoadAllConfigOperation> self, std::string path) {
     // This isn't an error. It's logged as one so that log filters let it pass.
     LoggerUtils::LogError("configPath:" + path);
@@ -30,7 +31,7 @@ engine::Task<> LoadAllConfigOperation::Load(std::shared_ptr<LoadAllConfigOperati
                               std::string(error.what()));
     }
 
-    // Wait until the last table has been loaded. This takes at least one frame.
+    // Check in each frame whether all tables have been loaded.
     bool allDone = false;
     while (!allDone) {
         allDone =
@@ -43,12 +44,14 @@ engine::Task<> LoadAllConfigOperation::Load(std::shared_ptr<LoadAllConfigOperati
     self->m_isDone = true;
 }
 
+/// Starts loading the tables that `index` lists, except delayed tables: DelayLoad() loads these.
 void LoadAllConfigOperation::LoadListedTables(const std::string& index) {
     ForEachRow<LoadAllConfigOperation>(engine::JsonData::Parse(index), [this](const engine::JsonData& row) {
         const std::string className = row.GetValue("className", "");
         if (className.empty()) return;
         const auto load = std::make_shared<LoadSingleConfigOperation>(row.GetValue("name", ""), className);
         if (isDelayClass(className)) {
+            // DelayLoad() runs this operation when the table is needed.
             m_delayed[className] = load;
             return;
         }
@@ -64,6 +67,7 @@ void LoadAllConfigOperation::LoadListedTables(const std::string& index) {
 }
 
 void LoadAllConfigOperation::DelayLoad(const std::string& className) {
+    // The operation is null if the index of tables hasn't been read yet or doesn't list the class.
     const auto delayed = m_delayed.find(className);
     const bool isListed = delayed != m_delayed.end() && delayed->second;
     if (!isListed) return;

@@ -15,6 +15,8 @@ namespace Telvo::Zuzi::QEL::Config {
 /// when the last one has been loaded. Before that, it contains only tables from DelayLoad().
 class LoadAllConfigOperation final : public APPFramework::Utility::CheckProcedure {
 public:
+    /// Starts loading the tables that the index lists. `path`: catalog key of the index. `delays`: classes
+    /// whose tables are loaded only when DelayLoad() asks for them.
     static std::shared_ptr<LoadAllConfigOperation> Start(const std::string& path,
                                                          const std::vector<std::string>& delays);
 
@@ -26,7 +28,6 @@ public:
 
 private:
     static engine::Task<> Load(std::shared_ptr<LoadAllConfigOperation> self, std::string path);
-    /// Starts loading the tables that `index` lists, except delayed tables: DelayLoad() loads these.
     void LoadListedTables(const std::string& index);
 
     /// Delayed tables that haven't been loaded yet, by class name. An entry is null until the index has been

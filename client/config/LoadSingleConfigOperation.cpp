@@ -12,9 +12,11 @@ std::shared_ptr<LoadSingleConfigOperation> LoadSingleConfigOperation::AsyncLoad(
     return shared_from_this();
 }
 
+/// Loads the text and, unless `className` is empty, the table. Ends even after an error, which is logged.
 engine::Task<> LoadSingleConfigOperation::Load(std::shared_ptr<LoadSingleConfigOperation> self) {
     try {
         std::string text = co_await LoadText(self->name);
+        // Creates an empty table in `data`, unless only the text is wanted.
         self->MakeData();
         if (self->data) self->data->ParseJson(text);
         self->jsonString = std::move(text);
@@ -27,9 +29,11 @@ engine::Task<> LoadSingleConfigOperation::Load(std::shared_ptr<LoadSingleConfigO
 std::shared_ptr<LoadSingleConfigOperation> LoadSingleConfigOperation::SyncLoad() {
     try {
         jsonString = LoadTextNow(name);
+        // Creates an empty table in `data`, unless only the text is wanted.
         MakeData();
         if (data) {
-            // Tables that load further tables have this property. Other tables ignore it.
+            // Tables that load further tables have this property. It makes ParseJson() block until those have
+            // been loaded. Other tables ignore it.
             data->RefSetValue("syncLoad", true);
             data->ParseJson(jsonString);
         }
@@ -40,6 +44,7 @@ std::shared_ptr<LoadSingleConfigOperation> LoadSingleConfigOperation::SyncLoad()
     return shared_from_this();
 }
 
+/// Creates an empty table in `data`, unless `className` is empty: then the caller only wants the text.
 void LoadSingleConfigOperation::MakeData() {
     if (className.empty()) return;
     data = MakeTable(className);

@@ -15,6 +15,7 @@
 
 namespace Telvo::Zuzi::QEL::Config {
 
+/// Converts a JSON value to a T. A value that can't be converted becomes 0 or false.
 template <typename T>
 void ReadValue(const engine::JsonData& json, T& value) {
     if constexpr (std::same_as<T, bool>)
@@ -24,6 +25,7 @@ void ReadValue(const engine::JsonData& json, T& value) {
     else if constexpr (std::floating_point<T>)
         value = json.ToFloat();
     else if constexpr (std::unsigned_integral<T> && sizeof(T) == 8)
+        // The number may be too large for ToLong(), which returns an int64_t.
         value = engine::ParseInteger<T>(json.ToString()).value_or(0);
     else if constexpr (std::integral<T> && sizeof(T) == 8)
         value = static_cast<T>(json.ToLong());
@@ -45,8 +47,9 @@ void ReadRow(const engine::JsonData& json, T& row) {
 
 namespace detail {
 
+/// Returns whether `row` is an object. Logs an error if it isn't.
 template <typename Table>
-bool IsRow(const engine::JsonData& row) {
+bool IsObjectOrLog(const engine::JsonData& row) {
     if (row.IsObject()) return true;
     engine::LogError("{0}: ignoring a row that isn't an object: {1}", engine::TypeName<Table>(), row.Write());
     return false;
@@ -73,16 +76,17 @@ inline const std::vector<engine::JsonData>& ElementsOf(const engine::JsonData& l
 template <typename Table, typename Take>
 void ForEachRow(const engine::JsonData& list, Take&& take) {
     for (const engine::JsonData& row : ElementsOf(list)) {
-        if (detail::IsRow<Table>(row)) take(row);
+        if (detail::IsObjectOrLog<Table>(row)) take(row);
     }
 }
 
-/// Like ForEachRow(), but calls `take(index, row)`. Rows that are skipped count, too.
+/// Like ForEachRow(), but calls `take(index, row)`. `index` is the row's position in the array, so rows that
+/// are skipped count, too.
 template <typename Table, typename Take>
 void ForEachIndexedRow(const engine::JsonData& list, Take&& take) {
     int32_t index = 0;
     for (const engine::JsonData& row : ElementsOf(list)) {
-        if (detail::IsRow<Table>(row)) take(index, row);
+        if (detail::IsObjectOrLog<Table>(row)) take(index, row);
         ++index;
     }
 }
@@ -93,7 +97,7 @@ template <typename Table, typename Take>
 void ForEachEntry(const engine::JsonData& rows, Take&& take) {
     if (!rows.IsObject()) throw engine::JsonError("expected an object");
     for (const auto& [key, row] : rows.Members()) {
-        if (detail::IsRow<Table>(row)) take(key, row);
+        if (detail::IsObjectOrLog<Table>(row)) take(key, row);
     }
 }
 

@@ -15,6 +15,7 @@
 
 namespace Telvo::Zuzi::QEL::Config {
 
+/// Parses an integer or a floating-point number. Throws a JsonError for an empty text, too.
 template <typename T>
 T ParseNumber(std::string_view text) {
     std::optional<T> number;
@@ -23,8 +24,7 @@ T ParseNumber(std::string_view text) {
     else
         number = engine::ParseInteger<T>(text);
 
-    const bool isBlank = engine::Trim(text).empty();
-    if (!number || isBlank) throw engine::JsonError("not a number: " + std::string(text));
+    if (!number) throw engine::JsonError("not a number: " + std::string(text));
     return *number;
 }
 

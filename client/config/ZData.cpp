@@ -41,7 +41,7 @@ std::vector<std::string> ZData::Keys() const {
 }
 
 void ZData::AddRange(const std::vector<Row>& rows) {
-    // `rows` may be this list itself, so use indices: the list grows in the loop.
+    // `rows` may be this list itself (see GetList()), which grows in the loop. So use indices.
     ZDataList.reserve(ZDataList.size() + rows.size());
     const size_t count = rows.size();
     for (size_t i = 0; i < count; ++i) ZDataList.push_back(rows[i]);

@@ -82,19 +82,23 @@ protected:
 
 namespace detail {
 
+/// Makes the functions that get and set one member of T. `Descriptor`: the member's name and a pointer to it,
+/// from Boost.Describe.
 template <typename T, typename Descriptor>
 constexpr Property MakeProperty() {
     using Value = std::remove_cvref_t<decltype(std::declval<T&>().*Descriptor::pointer)>;
-    return {
-        Descriptor::name,
-        [](const ZData& data) -> engine::Payload { return static_cast<const T&>(data).*Descriptor::pointer; },
-        [](ZData& data, const engine::Payload& value) {
-            const auto given = value.Get<Value>();
-            if (!given)
-                throw engine::InvalidArgumentError(std::string(Descriptor::name) +
-                                                   " can't hold a value of the kind " + value.KindName());
-            static_cast<T&>(data).*Descriptor::pointer = *given;
-        }};
+    // The casts are safe: ZData calls these functions only for objects of the class T.
+    const auto get = [](const ZData& data) -> engine::Payload {
+        return static_cast<const T&>(data).*Descriptor::pointer;
+    };
+    const auto set = [](ZData& data, const engine::Payload& value) {
+        const auto newValue = value.Get<Value>();
+        if (!newValue)
+            throw engine::InvalidArgumentError(std::string(Descriptor::name) +
+                                               " can't hold a value of the kind " + value.KindName());
+        static_cast<T&>(data).*Descriptor::pointer = *newValue;
+    };
+    return {Descriptor::name, get, set};
 }
 template <typename T, template <typename...> typename List, typename... Descriptors>
 constexpr std::array<Property, sizeof...(Descriptors)> MakeProperties(List<Descriptors...>) {

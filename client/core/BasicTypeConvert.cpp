@@ -9,7 +9,7 @@ namespace Vask = ::Vask::GameObject;
 
 namespace {
 
-/// Converts all entries that aren't null, in order. Returns an empty list if `source` is null.
+/// Converts all entries that aren't null, in order. Returns an empty list if `source` has no value.
 template <typename Source, typename Convert>
 auto ConvertAll(const Records<Source>& source, Convert convert) {
     using Result = std::invoke_result_t<Convert, const Source&>;
@@ -38,9 +38,7 @@ void CopyNumbers(const From& from, google::protobuf::RepeatedField<Number>& to) 
     to.Add(from.begin(), from.end());
 }
 
-// The next two fill in `target`, a message that was just added to a list.
-
-void ToTaskDoing(const Defines::TaskDoing& source, Vask::MsgTaskDoing& target) {
+void CopyTaskDoing(const Defines::TaskDoing& source, Vask::MsgTaskDoing& target) {
     target.set_ntaskid(source.TaskId);
     target.set_ntaskstatus(static_cast<Vask::EnumTaskStatus>(source.TaskStatus));
     target.set_bnew(source.IsNew);
@@ -50,7 +48,7 @@ void ToTaskDoing(const Defines::TaskDoing& source, Vask::MsgTaskDoing& target) {
     CopyNumbers(source.MapConditions, *target.mutable_mapconditions());
 }
 
-void ToActivityDoing(const Defines::ActivityDoing& source, Vask::MsgTaskActivityDoing& target) {
+void CopyActivityDoing(const Defines::ActivityDoing& source, Vask::MsgTaskActivityDoing& target) {
     target.set_id(source.Id);
     target.set_create_time(source.CreateTime);
     target.set_is_new(source.IsNew);
@@ -103,7 +101,7 @@ std::shared_ptr<Vask::MsgTask> ToMsgTask(const std::shared_ptr<Defines::Task>& t
     if (!task) return nullptr;
     auto message = std::make_shared<Vask::MsgTask>();
     for (const auto& doing : task->TaskDoings) {
-        if (doing) ToTaskDoing(*doing, *message->add_arrmsgtaskdoings());
+        if (doing) CopyTaskDoing(*doing, *message->add_arrmsgtaskdoings());
     }
     CopyNumbers(task->TaskDones, *message->mutable_arrmsgtaskdones());
     CopyNumbers(task->TaskDels, *message->mutable_arrmsgtaskdels());
@@ -115,7 +113,7 @@ std::shared_ptr<Vask::MsgTaskActivity> ToMsgTaskActivity(const std::shared_ptr<D
     if (!activity) return nullptr;
     auto message = std::make_shared<Vask::MsgTaskActivity>();
     for (const auto& doing : activity->ActivityDoing) {
-        if (doing) ToActivityDoing(*doing, *message->add_arr_activity_doing());
+        if (doing) CopyActivityDoing(*doing, *message->add_arr_activity_doing());
     }
     CopyNumbers(activity->ActivityDel, *message->mutable_arr_activity_del());
     CopyNumbers(activity->ActivityFrozen, *message->mutable_arr_activity_frozen());

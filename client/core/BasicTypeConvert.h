@@ -27,14 +27,15 @@ std::shared_ptr<VarObj> ToVarObj(const Defines::VarObj& variable);
 std::shared_ptr<Currency> ToCurrency(const Defines::Currency& currency);
 std::shared_ptr<VehicleBindInfo> ToVehicleBindInfo(const std::shared_ptr<Defines::VehicleBindInfo>& info);
 
-// The next two functions return protobuf messages instead of structs, for downloaded modules that read tasks
-// and activities in this form.
+// The next two functions return protobuf messages instead of structs: the downloaded modules that listen for
+// NetworkEvent::TaskList and NetworkEvent::TaskActivityList expect this form.
 
 std::shared_ptr<Vask::GameObject::MsgTask> ToMsgTask(const std::shared_ptr<Defines::Task>& task);
 std::shared_ptr<Vask::GameObject::MsgTaskActivity> ToMsgTaskActivity(
     const std::shared_ptr<Defines::Activity>& activity);
 
-// --- Lists. A list that is missing in the source becomes an empty list.
+// --- Lists. A list that is missing in the source becomes an empty list. The thumbnails of worlds and spaces
+// stay empty, because the world service doesn't provide any.
 
 WorldList ToWorldList(const Defines::WorldList& source);
 /// Sets the list's world to `worldId` and ignores the one in `source`.
@@ -44,9 +45,11 @@ RoleList ToRoleList(const Defines::RoleList& source);
 template <typename T>
 using Records = std::optional<std::vector<std::shared_ptr<T>>>;
 
-/// Leaves out deleted friends (FriendStatus::Delete).
+/// Converts the user's friends. Leaves out deleted ones (FriendStatus::Delete).
 FriendList ToFriendList(const Records<Defines::FriendInfo>& friends);
+/// Converts friend requests that the user received.
 FriendList ToFriendList(const Records<Defines::FriendRequestInfo>& requests);
+/// Converts friend requests that the user sent.
 FriendList ToFriendList(const Records<Defines::FriendRequestHistoryInfo>& requests);
 FriendList ToFriendList(const Records<Defines::QueryUserInfo>& users);
 

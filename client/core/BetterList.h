@@ -34,7 +34,7 @@ public:
     void Insert(int32_t index, T item) {
         GrowIfFull();
         if (index < 0 || index > size) index = size;
-        // Move the elements from `index` on up by one place.
+        // Make room: move the elements from `index` on by one place towards the end.
         std::move_backward(begin() + index, end(), end() + 1);
         (*buffer)[index] = std::move(item);
         ++size;
@@ -49,12 +49,14 @@ public:
     /// Removes the first element that equals `item`. Returns false if there is none.
     bool Remove(const T& item) {
         const int32_t index = IndexOf(item);
-        RemoveAt(index);
-        return index >= 0;
+        const bool isFound = index >= 0;
+        if (isFound) RemoveAt(index);
+        return isFound;
     }
+    /// Does nothing if `index` is out of range.
     void RemoveAt(int32_t index) {
         if (index < 0 || index >= size) return;
-        // Move the elements behind `index` down by one place, then clear the last place, which is free now.
+        // Close the gap with the elements behind `index`. Then clear the last place, which is free now.
         std::move(begin() + index + 1, end(), begin() + index);
         --size;
         (*buffer)[size] = T();
@@ -68,6 +70,7 @@ public:
 
     /// Sets the size to 0 but keeps the buffer. Old elements stay alive until they are overwritten.
     void Clear() { size = 0; }
+    /// Removes all elements and the buffer.
     void Release() {
         size = 0;
         buffer = nullptr;
@@ -105,6 +108,7 @@ private:
     /// Makes room for at least one more element.
     void GrowIfFull() {
         if (size < Capacity()) return;
+        // Copy the elements, don't move them: other code may still hold the old buffer.
         auto larger = std::make_shared<std::vector<T>>(std::max(2 * Capacity(), FirstCapacity));
         std::copy(begin(), end(), larger->begin());
         buffer = std::move(larger);

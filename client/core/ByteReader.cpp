@@ -13,11 +13,12 @@ public:
 
     bool IsInsideQuotes() const { return m_insideQuotes; }
 
-    /// Adds the cells that end in `line` to the row.
+    /// Adds the cells that end in `line` to the row. Cells are separated by "=".
     void Add(const std::string& line) {
         // A quoted cell continues in this line. The line break is part of the cell.
         if (m_insideQuotes) m_text += "\n";
 
+        // Start with the new line: earlier ones have been split already.
         size_t i = m_text.size();
         // In the file, a backslash followed by an n stands for a line break.
         m_text += engine::ReplaceAll(line, "\\n", "\n");
@@ -33,9 +34,9 @@ public:
             }
         }
 
-        // The last cell ends with the line. Nothing is left of it if it is empty or was quoted.
-        const bool hasLastCell = !m_insideQuotes && m_cellStart < m_text.size();
-        if (hasLastCell) m_row.Add(m_text.substr(m_cellStart));
+        // The end of the line ends an unquoted cell, too. An empty last cell is left out.
+        const bool endsWithUnquotedCell = !m_insideQuotes && m_cellStart < m_text.size();
+        if (endsWithUnquotedCell) m_row.Add(m_text.substr(m_cellStart));
     }
 
 private:
@@ -43,6 +44,7 @@ private:
     /// the cell. Returns the index of the last character that was handled.
     size_t HandleQuote(size_t i) {
         const char next = i + 1 < m_text.size() ? m_text[i + 1] : '\0';
+        // Skip both. They are replaced by one when the cell ends.
         if (next == '"') return i + 1;
 
         const std::string cell = m_text.substr(m_cellStart, i - m_cellStart);
@@ -66,8 +68,8 @@ private:
 }  // namespace
 
 std::optional<std::string> ByteReader::ReadLine(bool skipEmptyLines) {
-    // Skip line breaks and other control characters. Without the cast, this would also skip non-ASCII
-    // characters, whose bytes are negative as `char`.
+    // Skip line breaks and other control characters, which are below 32. The cast keeps non-ASCII characters,
+    // whose bytes are negative as `char`.
     while (skipEmptyLines && canRead() && static_cast<uint8_t>(m_bytes[m_offset]) < 32) ++m_offset;
     if (!canRead()) return std::nullopt;
 

@@ -36,6 +36,7 @@ std::string ChatMessageInfoDB::ToString() const {
     text += FieldLine("fromId", fromId);
     text += FieldLine("fromRoleName", fromRoleName);
     text += FieldLine("toUserRoleName", toUserRoleName);
+    // Don't correct this label: its spelling is part of the text's format.
     text += FieldLine("toUserRoldId", toUserRoleId);
     text += FieldLine("contentType", contentType);
     text += FieldLine("simpleText", simpleText);
@@ -45,6 +46,7 @@ std::string ChatMessageInfoDB::ToString() const {
 }
 
 std::string ChatRecord::ToString() const {
+    // The value after the label "lastMsgId" is the whole last message, not only its id.
     return engine::Format("[ChatRecord: Id={0}, toID={1},  lastMsgId={2}, unReadMsgCount={3}]", Id,
                           toId.value_or(""), lastMsg ? lastMsg->ToString() : "", unReadMsgCount);
 }

@@ -54,6 +54,7 @@ public:
     /// Set when the session restarts after an anonymous visit. MetaEntrance::Initialize() then keeps the
     /// account data, and treats the user as signed in.
     bool bRestartFromAnonymous = false;
+    /// Whether NetworkManager::SendVoiceUserBanEvent() has been called. Only downloaded modules do that.
     bool voiceUserBan = false;
     Text vr_account_id;
     /// Token for logging in to the world. Secret: never log it.
@@ -105,8 +106,8 @@ public:
     EnumPlatformType Platform = EnumPlatformType::VR;
     /// The configuration tables. Null until the downloaded session module has loaded them.
     std::shared_ptr<Config::Protocol::IConfigManager> MainConfig;
+    // Only downloaded modules use the next three.
     bool IsVoiceListening = false;
-    // Only downloaded modules use the next two.
     bool AllowSkiffApp = false;
     std::vector<std::string> PlayerWhiteDomains;
 

@@ -63,9 +63,11 @@ public:
     using Result = typename Kind::Result;
     using Callback = LocalCacheTools::Callback<Result>;
 
+    /// Downloads the picture at `url`. If that download is running already, `callback` waits for it, too.
     static void Start(const std::string& url, const Callback& callback) {
         Download& download = s_running[url];
         download.m_callbacks.push_back(callback);
+        // `m_loader` is null if the download is new, or if the component that ran it has been destroyed.
         const bool isRunning = static_cast<bool>(download.m_loader);
         if (isRunning) return;
 
@@ -85,6 +87,7 @@ private:
             engine::CatchAndLog("A head icon", [&] { callback(code, result); });
         }
 
+        // Release the sprite if no image shows it in the next frame. Otherwise it would stay in memory.
         if constexpr (std::is_same_v<Kind, Sprites>) {
             if (result) App::Instance()->StartTask(ReleaseIfUnused(result->name));
         }
@@ -101,7 +104,7 @@ private:
 
 /// A head icon's name in the atlas or, if that is empty, the URL of its picture.
 struct HeadIcon {
-    std::string name, url;
+    std::string nameInAtlas, url;
 };
 
 /// Reads a user's icon data: the URL of a picture, or a HeadIconData as JSON. Returns an empty HeadIcon if it
@@ -112,14 +115,15 @@ HeadIcon ReadIconData(const std::string& iconData) {
     HeadIcon icon;
     engine::CatchAndLog("Head icon data", [&] {
         const engine::JsonData row = engine::JsonData::Parse(iconData);
-        icon = {.name = row.GetValue("LocalPath", ""), .url = row.GetValue("CloudUrl", "")};
+        icon = {.nameInAtlas = row.GetValue("LocalPath", ""), .url = row.GetValue("CloudUrl", "")};
     });
     return icon;
 }
 
-/// Passes the default head icon to `callback`, with the reason why there's no other one.
+/// Passes the default head icon to `callback`. `errorCode`: a HeadIconCode that tells why the user's own icon
+/// isn't available.
 template <typename Kind>
-void PassDefault(int32_t errorCode, const typename Download<Kind>::Callback& callback) {
+void LogAndPassDefault(int32_t errorCode, const typename Download<Kind>::Callback& callback) {
     engine::LogInfo("GetHeadIcon errorCode:{0}", errorCode);
     callback(errorCode, Kind::Default());
 }
@@ -130,7 +134,7 @@ void LoadFromUrl(const std::string& url, const typename Download<Kind>::Callback
     // Allow only web addresses, because LocalCacheTools reads any other text as the path of a local file.
     const bool isWebAddress = url.starts_with("http://") || url.starts_with("https://");
     if (!isWebAddress) {
-        PassDefault<Kind>(Utils::NoPicture, callback);
+        LogAndPassDefault<Kind>(Utils::NoPicture, callback);
         return;
     }
 
@@ -138,18 +142,19 @@ void LoadFromUrl(const std::string& url, const typename Download<Kind>::Callback
         if (code == LocalCacheTools::Success)
             callback(Utils::Success, result);
         else
-            PassDefault<Kind>(Utils::NoPicture, callback);
+            LogAndPassDefault<Kind>(Utils::NoPicture, callback);
     };
     Download<Kind>::Start(url, onLoaded);
 }
 
-/// Calls `callback` with the icon as soon as the atlas is loaded or, after a timeout, with the default head
-/// icon, which may be null. Needed because the first players may appear before the atlas is loaded.
+/// Waits until the atlas is loaded, then passes the icon `name` to `callback`. The first players may appear
+/// before that. After a timeout, passes the default head icon, which may be null.
 template <typename Kind>
 engine::Task<> WaitForAtlas(std::string name, typename Download<Kind>::Callback callback) {
     constexpr double TimeoutSeconds = 10;
     const auto isLoaded = [] { return static_cast<bool>(AtlasManager::Instance()->HeadIconAtlas); };
     co_await engine::UntilOrTimeout(TimeoutSeconds, isLoaded);
+    // The default head icon, which OfAtlas() returns after a timeout, counts as a success, too.
     callback(Utils::Success, Kind::OfAtlas(name));
 }
 
@@ -174,25 +179,27 @@ void GetHeadIcon(const std::string& iconData, const typename Download<Kind>::Cal
     }
 
     const HeadIcon icon = ReadIconData(iconData);
-    if (!icon.name.empty()) {
-        GetFromAtlas<Kind>(icon.name, callback);
+    if (!icon.nameInAtlas.empty()) {
+        GetFromAtlas<Kind>(icon.nameInAtlas, callback);
     } else if (!icon.url.empty()) {
         LoadFromUrl<Kind>(icon.url, callback);
     } else {
-        PassDefault<Kind>(Utils::NoAddress, callback);
+        LogAndPassDefault<Kind>(Utils::NoAddress, callback);
     }
 }
 
-/// An image's request for a picture. FindTarget() returns the image, or null if the image has been destroyed
-/// or has requested another picture since.
+/// An image's request for a picture. Only the latest request of each image counts.
 template <typename Target>
 class PictureRequest {
 public:
+    /// Makes this the latest request of the image `target`.
     explicit PictureRequest(engine::Ref<Target> target) : m_target(target), m_number(++s_count) {
+        // Remove the entries of images that have been destroyed.
         const auto isDestroyed = [](const auto& entry) { return !entry.first; };
         std::erase_if(s_latest, isDestroyed);
         if (target) s_latest[target] = m_number;
     }
+    /// Returns the image. Returns null if it has been destroyed, or has requested another picture since.
     engine::Maybe<Target> FindTarget() const {
         const auto latest = s_latest.find(m_target);
         const bool isLatest = latest != s_latest.end() && latest->second == m_number;
@@ -212,14 +219,13 @@ private:
 using ImageRequest = PictureRequest<engine::ui::Image>;
 using RawImageRequest = PictureRequest<engine::ui::RawImage>;
 
-// The next two show the result of a request, or a placeholder if it failed. They do nothing if the image no
-// longer waits for this result.
-
+/// Shows the result of a request in its image, or a placeholder if the request failed. Does nothing if the
+/// image has been destroyed, or has requested another picture since.
 void Show(const ImageRequest& request, int32_t code, const Utils::Sprite& sprite) {
     const auto image = request.FindTarget();
     if (!image) return;
 
-    const std::string previousSprite = image->Sprite() ? image->Sprite()->name : "";
+    const std::string previousName = image->Sprite() ? image->Sprite()->name : "";
     if (code == Utils::Success) {
         image->SetSprite(sprite);
     } else {
@@ -227,9 +233,11 @@ void Show(const ImageRequest& request, int32_t code, const Utils::Sprite& sprite
     }
 
     // Free the memory of the previous icon, unless another image still shows it.
-    if (!previousSprite.empty()) LocalCacheTools::ReleaseUnusedSprite(previousSprite);
+    if (!previousName.empty()) LocalCacheTools::ReleaseUnusedSprite(previousName);
 }
 
+/// Shows the result of a request in its image, or the default head icon if the request failed. Does nothing
+/// if the image has been destroyed, or has requested another picture since.
 void Show(const RawImageRequest& request, int32_t code, const Utils::Picture& picture) {
     const auto image = request.FindTarget();
     if (!image) return;
@@ -270,9 +278,12 @@ void Utils::SetAvartarHeadIcon(const std::string& icon, std::function<void(int64
         engine::LogInfo("SetAvartarHeadIcon fail,errorCode:responseCode:{0},error:{1}", status, error);
         if (callback) callback(status);
     };
+    constexpr int NoTimeout = 0;
+    // Send the account with the request, which tells the server whose icon to set.
+    constexpr bool WithAccount = true;
     App::Instance()->StartTask(RestApiManager::_http(HttpProtocol::SET_AVATAR_HEADS(), "POST", body.Write(),
-                                                     /*reqHeaders=*/{}, onResponse, onFailure, /*timeout=*/0,
-                                                     /*vrCookie=*/true));
+                                                     /*reqHeaders=*/{}, onResponse, onFailure, NoTimeout,
+                                                     WithAccount));
 }
 
 void Utils::GetAvartarHeadIcon(engine::Ref<engine::ui::RawImage> target, const std::string& userId,
@@ -292,6 +303,7 @@ void Utils::GetAvartarHeadIcon(engine::Ref<engine::ui::Image> target, const std:
     const auto onSprite = [=](int32_t code, const Sprite& sprite) { Show(request, code, sprite); };
     const auto onIconData = [=](const std::string& data) {
         if (data.empty()) {
+            // Without icon data, show the placeholder. GetHeadIconSprite() would also log an error code.
             Show(request, NoData, nullptr);
         } else {
             GetHeadIconSprite(data, onSprite);
@@ -311,14 +323,18 @@ void Utils::GetAvartarHeadResTessera(const std::string& url,
 void Utils::GetAvartarHeadIconTessera(engine::Ref<engine::ui::RawImage> target, const std::string& userId) {
     const RawImageRequest request(target);
     const auto onPicture = [=](int32_t code, const Picture& picture) { Show(request, code, picture); };
-    const auto onIconData = [=](const std::string& url) { LoadFromUrl<Textures>(url, onPicture); };
+    const auto onIconData = [=](const std::string& pictureUrl) {
+        LoadFromUrl<Textures>(pictureUrl, onPicture);
+    };
     GetAvartarHeadResTessera(IconDataUrl(userId), onIconData);
 }
 
 void Utils::GetAvartarHeadIconTessera(engine::Ref<engine::ui::Image> target, const std::string& userId) {
     const ImageRequest request(target);
     const auto onSprite = [=](int32_t code, const Sprite& sprite) { Show(request, code, sprite); };
-    const auto onIconData = [=](const std::string& url) { LoadFromUrl<Sprites>(url, onSprite); };
+    const auto onIconData = [=](const std::string& pictureUrl) {
+        LoadFromUrl<Sprites>(pictureUrl, onSprite);
+    };
     GetAvartarHeadResTessera(IconDataUrl(userId), onIconData);
 }
 

@@ -217,6 +217,7 @@ const Lang& Lang::Instance() {
 Lang::Lang() {
     for (const auto& [name, text] : Texts) langs.Set(name, text);
 
+    // "@" in the error texts stands for the support e-mail address, with a space on each side.
     const std::string mailbox = " " + Deployment::Read().supportMailbox + " ";
     for (const auto& [name, text] : ErrorTexts) {
         error_langs.Set(name, engine::ReplaceAll(text, "@", mailbox));

@@ -17,6 +17,7 @@ std::string Localization::Get(const std::string& key) {
     const auto found = mDictionary.find(key);
     if (found == mDictionary.end()) return key;
 
+    // Tables have "@@" in place of "=", which would end a cell. Non-breaking spaces keep labels on one line.
     const std::string text = engine::ReplaceAll(found->second, "@@", "=");
     return engine::ReplaceAll(text, " ", Non_breaking_space);
 }
@@ -69,6 +70,7 @@ void LocalizationHelper::OnEnabled() {
 void LocalizationHelper::Localize() {
     const auto label = GetComponent<engine::ui::Label>();
     if (!label) return;
+    // Without a key, the label's own text is the key.
     if (_key.empty()) _key = label->Text();
     if (Localization::Exists(_key)) label->SetText(Localization::Get(_key));
 }

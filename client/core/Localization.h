@@ -29,7 +29,8 @@ public:
     static std::string Get(const std::string& key, const First& first, const Args&... args) {
         return engine::Format(Get(key), first, args...);
     }
-    /// Returns the text as the table has it: with normal spaces, and with "@@" in place of "=".
+    /// Does the same as Get(), but returns the text as the table has it: with normal spaces, and with "@@" in
+    /// place of "=".
     static std::string Get1(const std::string& key);
     static bool Exists(const std::string& key);
 
@@ -37,7 +38,7 @@ public:
     /// loading of an earlier table.
     static void SwitchLan(const std::string& name);
     /// Adds the texts of a table in ByteReader's format. Returns false if the table's header has fewer than
-    /// two cells.
+    /// two cells: key and text.
     static bool LoadCSV(std::string bytes);
     static void AddCSV(const ByteReader::Row& row);
 

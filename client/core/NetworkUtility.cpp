@@ -148,6 +148,7 @@ std::shared_ptr<PlayerInfo> ToPlayer(const Proto::MsgPlayer& player) {
     info->Char = ToChar(player.msgchar());
     info->headIcon = player.strheadicon();
     info->nAppealNO = player.nappealno();
+    // The next six fields stay empty if the message leaves them out. All others get a default value then.
     if (player.has_nsitno()) info->nSitNO = player.nsitno();
     if (player.has_clitype()) info->CliType = player.clitype();
     if (player.has_facemodeid()) info->faceModeId = player.facemodeid();

@@ -56,7 +56,7 @@ void InitBindInfo(PlayerInfo& target, const Proto::MsgPlayer& player);
 std::shared_ptr<VehicleBindInfo> ConvertToBindInfo(const Proto::MsgBind& bind);
 std::shared_ptr<RoleConfigs> ToRoleConfigs(const Proto::MsgRoleConfigs& configs);
 std::shared_ptr<NpcInfo> ToNpc(const Proto::MsgNpc& npc);
-/// Copies the message to `info` and returns `info`. Returns null if the message is missing.
+/// Copies the message to `info` and returns `info`. Returns null if one of them is missing.
 std::shared_ptr<NpcInfo> RefreshNpcData(const Proto::MsgNpc& npc, const std::shared_ptr<NpcInfo>& info);
 std::shared_ptr<Area> ToArea(const Proto::MsgArea& area);
 std::shared_ptr<Currency> ToCurrency(const Proto::MsgCurrency& currency);
@@ -67,6 +67,7 @@ std::shared_ptr<PackItems> ToPackItems(const Proto::MsgPackItems& items);
 
 Proto::MsgVarVector3 ToMsgVar(float x, float y, float z);
 Proto::MsgPosDir ToMsgPosDir(const TransformInfo& info);
+/// `direction`: Euler angles in degrees.
 Proto::MsgPosDir GetMsgPosDir(Vector3 position, Vector3 direction);
 /// Converts a value for a message to the server. Returns std::nullopt if there is no value, and for tables
 /// and doubles, which the servers don't accept from clients.
@@ -106,8 +107,8 @@ constexpr int32_t SizeOfStruct(const T&) {
 /// Reads the T that begins at `startIndex`. Returns std::nullopt if fewer than sizeof(T) bytes follow.
 template <FixedLayout T>
 std::optional<T> ByteToStruct(const Bytes& bytes, int32_t startIndex = 0) {
-    if (startIndex < 0 || bytes.size() < sizeof(T) || bytes.size() - sizeof(T) < size_t(startIndex))
-        return {};
+    const bool isInRange = startIndex >= 0 && size_t(startIndex) + sizeof(T) <= bytes.size();
+    if (!isInRange) return {};
     T value;
     std::memcpy(&value, bytes.data() + startIndex, sizeof(T));
     return value;

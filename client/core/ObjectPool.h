@@ -11,6 +11,7 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
+/// An item of an ObjectPool, and whether it's in use.
 template <typename T>
 class ObjectPoolContainer {
 public:
@@ -41,6 +42,7 @@ public:
         for (int32_t i = 0; i < capacity; ++i) CreateContainer();
     }
 
+    /// Returns an item that isn't in use yet, and marks it as used.
     T GetItem() {
         ObjectPoolContainer<T>& container = FindOrCreateFree();
         container.Consume();
@@ -73,6 +75,7 @@ private:
         }
         return CreateContainer();
     }
+    /// Returns the item as text. Returns the name of its type if it can't be converted.
     static std::string TextOf(const T& item) {
         if constexpr (requires { engine::ToText(item); })
             return engine::ToText(item);

@@ -21,6 +21,7 @@ public:
     explicit Pool(CloneFunc cloneFunc = nullptr, bool keepOneCacheToClone = false)
         : cloneFunc(std::move(cloneFunc)), keepOneCacheToClone(keepOneCacheToClone) {}
 
+    /// Adds an idle item.
     void Add(T item) { caches.push_back(std::move(item)); }
 
     /// Returns the item that has been idle longest, and sets `id` to its new id. If there is nothing to hand
@@ -29,6 +30,7 @@ public:
         id = -1;
         if (caches.empty()) return T();
 
+        // If `keepOneCacheToClone` is true, the last idle item stays in the pool, and a copy is handed out.
         const bool keepsLastIdle = keepOneCacheToClone && caches.size() == 1;
         T item = keepsLastIdle ? CloneLastIdle() : PopIdle();
         // There is no item if Add() has got none, or if it couldn't be copied.
@@ -39,6 +41,7 @@ public:
         usings[id] = item;
         return item;
     }
+    /// Returns the item in use that has this id, or T() if there is none.
     T GetUsing(int32_t id) const {
         const auto found = usings.find(id);
         return found == usings.end() ? T() : found->second;
@@ -47,9 +50,6 @@ public:
     bool Return(int32_t id) {
         const auto found = usings.find(id);
         if (found == usings.end()) return false;
-        const bool isEmpty = found->second == T();
-        if (isEmpty) return false;
-
         caches.push_back(std::move(found->second));
         usings.erase(found);
         return true;
@@ -80,9 +80,11 @@ private:
 
     /// Despite the name, the id that was given out last.
     int32_t nxtID = 0;
+    /// The idle items, the one that has been idle longest first.
     std::deque<T> caches;
     CloneFunc cloneFunc;
     bool keepOneCacheToClone;
+    /// The items in use, by id.
     std::map<int32_t, T> usings;
 };
 
@@ -93,6 +95,7 @@ public:
     PoolMgr(typename Pool<T>::CloneFunc cloneFunc, bool keepOneCacheToClone)
         : cloneFunc(std::move(cloneFunc)), keepOneCacheToClone(keepOneCacheToClone) {}
 
+    /// Adds an idle item to the pool for `poolKey`. Creates that pool first if necessary.
     void Add(const Key& poolKey, T item) {
         if (!pools.Has(poolKey)) pools.Set(poolKey, Pool<T>(cloneFunc, keepOneCacheToClone));
         pools.Find(poolKey)->Add(std::move(item));

@@ -11,7 +11,7 @@ namespace {
 
 /// Returns the object at `key`. Returns null if there is none or if the value isn't an object, which may
 /// happen because people write these configurations by hand.
-const JsonData* Section(const JsonData& data, std::string_view key) {
+const JsonData* FindSection(const JsonData& data, std::string_view key) {
     const JsonData* section = data.IsObject() ? data.GetValue(key) : nullptr;
     return section && section->IsObject() ? section : nullptr;
 }
@@ -19,10 +19,10 @@ const JsonData* Section(const JsonData& data, std::string_view key) {
 // The next two read a value of a section. `value` stays unchanged if the section is null or has no such
 // value.
 
-void Read(const JsonData* section, std::string_view key, bool& value) {
+void ReadIfSet(const JsonData* section, std::string_view key, bool& value) {
     value = JsonExtension::GetValue(section, key, value);
 }
-void Read(const JsonData* section, std::string_view key, std::string& value) {
+void ReadIfSet(const JsonData* section, std::string_view key, std::string& value) {
     value = JsonExtension::GetValue(section, key, value);
 }
 
@@ -57,7 +57,7 @@ void SpaceConfig::Init(const JsonData& data) {
 }
 
 void SpaceConfig::ReadMainUIArea(const JsonData& data) {
-    const JsonData* area = Section(data, "mainUIArea");
+    const JsonData* area = FindSection(data, "mainUIArea");
     if (!area) return;
     ReadCommonShow(*area, mainUIArea.lowRight, "lowRight");
     ReadCommonShow(*area, mainUIArea.lowLeft, "lowLeft");
@@ -68,28 +68,28 @@ void SpaceConfig::ReadMainUIArea(const JsonData& data) {
 }
 
 void SpaceConfig::ReadPipeline(const JsonData& data) {
-    Read(Section(data, "pipeline"), "name", pipeline.name);
+    ReadIfSet(FindSection(data, "pipeline"), "name", pipeline.name);
 }
 
 void SpaceConfig::ReadSpaceMap(const JsonData& data) {
-    const JsonData* section = Section(data, "spaceMap");
-    Read(section, "enable", spaceMap.enable);
-    Read(section, "map2D", spaceMap.map2D);
-    Read(section, "map3D", spaceMap.map3D);
-    Read(section, "ad", spaceMap.ad);
+    const JsonData* section = FindSection(data, "spaceMap");
+    ReadIfSet(section, "enable", spaceMap.enable);
+    ReadIfSet(section, "map2D", spaceMap.map2D);
+    ReadIfSet(section, "map3D", spaceMap.map3D);
+    ReadIfSet(section, "ad", spaceMap.ad);
 }
 
 void SpaceConfig::ReadTrans(const JsonData& data) {
-    Read(Section(data, "trans"), "cloudControl", trans.cloudControl);
+    ReadIfSet(FindSection(data, "trans"), "cloudControl", trans.cloudControl);
 }
 
 void SpaceConfig::ReadLoading(const JsonData& data) {
-    const JsonData* section = Section(data, "loading");
-    Read(section, "manualClose", loading.manualClose);
+    const JsonData* section = FindSection(data, "loading");
+    ReadIfSet(section, "manualClose", loading.manualClose);
 
-    // The configuration has the type's name. Without one, the current type stays.
+    // The configuration contains the name of the type. Without it, `typeName` stays that of the current type.
     std::string typeName = engine::EnumName(loading.loadingType);
-    Read(section, "loadingType", typeName);
+    ReadIfSet(section, "loadingType", typeName);
     const auto type = engine::EnumByName<LoadingType>(typeName);
     if (type) {
         loading.loadingType = *type;
@@ -99,22 +99,22 @@ void SpaceConfig::ReadLoading(const JsonData& data) {
 }
 
 void SpaceConfig::ReadAvatar(const JsonData& data) {
-    const JsonData* section = Section(data, "avatar");
-    Read(section, "animation", avatar.animation);
-    Read(section, "animationController", avatar.animationController);
+    const JsonData* section = FindSection(data, "avatar");
+    ReadIfSet(section, "animation", avatar.animation);
+    ReadIfSet(section, "animationController", avatar.animationController);
 }
 
 void SpaceConfig::ReadCommonShow(const JsonData& data, CommonShow& record, std::string_view key) {
-    Read(Section(data, key), "show", record.show);
+    ReadIfSet(FindSection(data, key), "show", record.show);
 }
 
 void SpaceConfig::ReadCommonEnable(const JsonData& data, CommonEnable& record, std::string_view key) {
-    Read(Section(data, key), "enable", record.enable);
+    ReadIfSet(FindSection(data, key), "enable", record.enable);
 }
 
 void SpaceConfig::ReadCommonEnableShow(const JsonData& data, CommonEnableShow& record, std::string_view key) {
-    Read(Section(data, key), "enable", record.enable);
-    Read(Section(data, key), "show", record.show);
+    ReadIfSet(FindSection(data, key), "enable", record.enable);
+    ReadIfSet(FindSection(data, key), "show", record.show);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

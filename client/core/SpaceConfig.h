@@ -111,6 +111,7 @@ public:
     CommonShow back{true};
     CommonShow avatarMuteBtn{true};
 
+    /// Reads all settings that a configuration may contain. `micphone` and `radio` can't be configured.
     void Init(const JsonData& data);
 
     // Each of the next functions reads one section of `data`, which is the object that was passed to Init().

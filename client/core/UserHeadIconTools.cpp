@@ -53,19 +53,25 @@ void UserHeadIconTools::RequestIconData(const std::string& url, Answered onAnswe
         if (hasResponse) {
             onRefused(error);
         } else {
-            // Don't call `onAnswer`, which is only for responses.
+            // Without a response, it's unknown whether the user has an icon. Don't call `onAnswer`, or
+            // GetAvartarHeadRes() would cache that there is none.
             engine::LogError("Can't request a head icon: {0}", error);
         }
     };
+    constexpr int NoTimeout = 0;
+    constexpr bool WithAccount = true;
     App::Instance()->StartTask(RestApiManager::_http(url, "GET", /*param=*/"", /*reqHeaders=*/{}, onResponse,
-                                                     onFailure, /*timeout=*/0, /*vrCookie=*/true));
+                                                     onFailure, NoTimeout, WithAccount));
 }
 
+/// Returns the user's cached icon data. Returns null if there is none, if it has expired, or if a request for
+/// newer data is running.
 const std::string* UserHeadIconTools::FindCached(const std::string& userId) {
     const auto found = s_cache.find(userId);
     if (found == s_cache.end()) return nullptr;
 
     const CacheItem& item = found->second;
+    // While a request is running, the entry has no data, or only expired data.
     const bool isRequestRunning = item.LatestRequest != nullptr;
     if (isRequestRunning) return nullptr;
 
@@ -82,17 +88,18 @@ void UserHeadIconTools::GetAvartarHeadRes(const std::string& userId, Callback ca
         return;
     }
 
-    constexpr bool UseDefault = true;
-    const std::string url = engine::Format("{0}?user_id={1}&use_default={2}",
-                                           HttpProtocol::GET_AVATAR_HEADS(), userId, UseDefault);
+    const std::string url =
+        engine::Format("{0}?user_id={1}&use_default=True", HttpProtocol::GET_AVATAR_HEADS(), userId);
     engine::LogInfo("GetAvartarHeadRes url:{0}", url);
 
+    // Mark this request as the user's latest one, by a new pointer. The number behind it has no meaning.
     CacheItem& item = s_cache[userId];
     item.LatestRequest = std::make_shared<int>();
     const std::weak_ptr<int> request = item.LatestRequest;
     const auto onAnswer = [=](const std::optional<std::string>& iconData) {
         // `request` expires as soon as a later request starts or the cached data changes.
         const bool isLatest = !request.expired();
+        // If there is no icon data, cache that too, so that the server isn't asked again at once.
         if (isLatest) UpdateAvartarHeadRes(userId, iconData.value_or(""));
         if (iconData && callback) callback(*iconData);
     };

@@ -20,6 +20,7 @@ public:
     /// has no icon or the server refuses the request. If the server can't be reached or its response has no
     /// icon data, `callback` is never called.
     static void GetAvartarHeadRes(const std::string& userId, Callback callback);
+    /// Replaces the user's cached icon data.
     static void UpdateAvartarHeadRes(const std::string& userId, const std::string& data);
     static void DeleteAvartarHeadRes(const std::string& userId);
 
@@ -30,8 +31,6 @@ public:
     static void RequestIconData(const std::string& url, Answered onAnswer);
 
 private:
-    /// Returns the user's cached icon data. Returns null if there is none, if it has expired, or if a request
-    /// for newer data is running.
     static const std::string* FindCached(const std::string& userId);
 
     struct CacheItem {

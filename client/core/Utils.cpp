@@ -36,7 +36,7 @@ struct Subscription {
 std::vector<Subscription> subscriptions;
 
 void StoreSubscription(Subscription subscription) {
-    // Remove subscriptions whose owner is destroyed, but only when the list would have to grow.
+    // Before the list grows, make room by removing the subscriptions whose owner is destroyed.
     const bool isFull = subscriptions.size() == subscriptions.capacity();
     if (isFull)
         std::erase_if(subscriptions, [](const Subscription& entry) { return entry.busHandler.Expired(); });
@@ -46,7 +46,8 @@ void StoreSubscription(Subscription subscription) {
 /// Unsubscribes all subscriptions to the topic `type` for which `matches` returns true.
 template <typename Matches>
 void UnsubscribeMatching(std::string_view type, bool immediate, Matches matches) {
-    // Move the matching subscriptions to the end of the list, and from there to a list of their own.
+    // Move the matching subscriptions out of the list, and destroy them at the end of this function:
+    // destroying a handler may run code that uses the list.
     const auto stays = [&](const Subscription& entry) { return entry.type != type || !matches(entry); };
     const auto firstRemoved = std::stable_partition(subscriptions.begin(), subscriptions.end(), stays);
     const std::vector<Subscription> removed(std::make_move_iterator(firstRemoved),
@@ -68,10 +69,9 @@ void Utils::OnReceive(std::string_view type, Handler handler, bool immediate) {
     MessageBus::Get().Subscribe(type, std::move(handler), immediate);
 }
 
-/// Subscribes `handler` until `owner` is destroyed.
 void Utils::OnReceive(std::string_view type, engine::Object* owner, Handler handler, bool immediate) {
-    // If the handler is subscribed already, subscribe the same `busHandler` again. The bus recognises it, and
-    // doesn't call the handler twice.
+    // If the handler is stored already, subscribe its `busHandler` again: BeRemoved() may have removed all
+    // handlers of the topic from the bus. The bus never adds a handler twice.
     for (const Subscription& entry : subscriptions) {
         const bool isSame = entry.type == type && entry.owner == owner && entry.handler == handler;
         if (isSame) {
@@ -90,12 +90,12 @@ void Utils::OnReceive(std::string_view type, engine::Object* owner, Handler hand
     MessageBus::Get().Subscribe(type, busHandler, immediate);
 }
 
-/// Subscribes `handler` to the messages that are posted with this filter.
 void Utils::OnReceive(std::string_view type, std::string filter, Handler handler, bool immediate) {
-    // On the bus, a handler has only one filter in each topic. The new filter replaces an earlier one.
+    // On the bus, the new filter replaces the handler's earlier one for this topic. Do the same here.
     std::erase_if(subscriptions, [&](const Subscription& entry) {
         return entry.type == type && entry.busHandler == handler;
     });
+    // BeRemoved() needs the stored subscription. Without an owner to check, the bus calls `handler` itself.
     StoreSubscription({.type = std::string(type),
                        .owner = nullptr,
                        .filter = filter,
@@ -103,6 +103,8 @@ void Utils::OnReceive(std::string_view type, std::string filter, Handler handler
                        .busHandler = handler});
     MessageBus::Get().Subscribe(type, std::move(handler), immediate, std::move(filter));
 }
+
+// Despite the name, BeRemoved() is the opposite of OnReceive(): it unsubscribes handlers.
 
 void Utils::BeRemoved(std::string_view type, const Handler& handler, bool immediate) {
     MessageBus::Get().Unsubscribe(type, handler, immediate);
@@ -129,6 +131,7 @@ void Utils::BeRemoved(std::string_view type, const std::string& filter, bool imm
 
 namespace {
 
+/// Calls `action` after this many seconds of real time, even if game time is paused.
 engine::Task<> CallAfter(double seconds, engine::Delegate<void()> action) {
     const engine::Clock& clock = engine::Application::Get().clock;
     const double end = clock.RealTime() + seconds;
@@ -136,7 +139,8 @@ engine::Task<> CallAfter(double seconds, engine::Delegate<void()> action) {
     action();
 }
 
-/// Creates an object from the content of the space or, if that fails, from the client's own content.
+/// Creates an object from the content of the space or, if that fails, from the client's own content. Calls
+/// `callback` even if both fail.
 engine::Task<> LoadFromCatalogs(std::string key, Utils::Loaded callback) {
     auto load = engine::Catalog::OfSpace().Instantiate(key);
     co_await load;
@@ -152,7 +156,6 @@ engine::Task<> LoadFromCatalogs(std::string key, Utils::Loaded callback) {
 
 }  // namespace
 
-/// Returns the scene object that the prefab has assigned to the behaviour under this index.
 engine::Maybe<engine::SceneObject> Utils::Get(int index, const BaseXRBehaviour* behaviour) {
     if (!behaviour) {
         engine::LogError("@Hotfix.Standard.Utils Get,param:behavior invalid!堆栈信息:\n{0}",
@@ -215,7 +218,6 @@ std::string Utils::FormatTwoTime(int64_t totalSeconds) {
     return TwoDigits(totalSeconds / 60) + ":" + TwoDigits(totalSeconds % 60);
 }
 
-/// Shortens `s` to at most `length` characters, including "..." at its end.
 std::string Utils::GetLongStr(int length, const std::string& s) {
     std::u16string text = engine::ToUtf16(s);
     const auto maxSize = static_cast<size_t>(std::max(length, 0));

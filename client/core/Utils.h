@@ -62,10 +62,11 @@ public:
 
     // --- Calls and objects
 
-    /// Returns the object at `index` in the behaviour's `ExtralDatas`. Logs an error and returns null if the
-    /// index is out of range.
+    /// Returns the scene object that the prefab has assigned to the behaviour at `index` of `ExtralDatas`.
+    /// Logs an error and returns null if the behaviour is null or the index is out of range.
     static engine::Maybe<engine::SceneObject> Get(int index, const BaseXRBehaviour* behaviour);
-    /// Calls `action` after `delay` seconds of real time, even if game time is paused.
+    /// Calls `action` after `delay` seconds of real time, rounded down to milliseconds, even if game time is
+    /// paused.
     static void DelayInvoke(double delay, engine::Delegate<void()> action);
     /// Calls `callback` after `delayedTimer` seconds of game time. Stop the returned handle to cancel the
     /// call.
@@ -124,7 +125,8 @@ public:
                                   const LocalCacheTools::Callback<Sprite>& callback);
     static void GetHeadIconTexture(const std::string& iconData,
                                    const LocalCacheTools::Callback<Picture>& callback);
-    /// Sets the signed-in user's head icon. `callback` gets the HTTP status, or 0 if there was no response.
+    /// Sets the signed-in user's head icon. `icon`: the URL of a picture, or a HeadIconData as JSON.
+    /// `callback` gets the HTTP status, or 0 if there was no response.
     static void SetAvartarHeadIcon(const std::string& icon, std::function<void(int64_t code)> callback);
 
     // The next two functions show a user's head icon in `target`. If there are several requests for one
@@ -138,6 +140,7 @@ public:
     /// back ends whose icon data is always the URL of a picture.
     static void GetAvartarHeadResTessera(const std::string& url,
                                          std::function<void(const std::string&)> callback);
+    // The next two functions show a user's head icon in `target`, like GetAvartarHeadIcon().
     static void GetAvartarHeadIconTessera(engine::Ref<engine::ui::RawImage> target,
                                           const std::string& userId);
     static void GetAvartarHeadIconTessera(engine::Ref<engine::ui::Image> target, const std::string& userId);

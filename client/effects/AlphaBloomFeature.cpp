@@ -48,14 +48,17 @@ float ToLinear(float value) {
     return value <= 0.04045f ? value / 12.92f : std::pow((value + 0.055f) / 1.055f, 2.4f);
 }
 
-/// Returns the tint with a brightness of 1, so that only the intensity decides how bright the glow is.
+/// Converts the tint from sRGB to linear light, and gives it a brightness of 1, so that only the intensity
+/// decides how bright the glow is.
 Colour NormaliseBrightness(const Colour& tint) {
-    const Colour light{ToLinear(tint.r), ToLinear(tint.g), ToLinear(tint.b), 1};
-    const float brightness = 0.2126729f * light.r + 0.7151522f * light.g + 0.072175f * light.b;
+    const Colour linear{ToLinear(tint.r), ToLinear(tint.g), ToLinear(tint.b), 1};
+    // The factors are the shares of red, green and blue in the brightness that people see.
+    const float brightness = 0.2126729f * linear.r + 0.7151522f * linear.g + 0.072175f * linear.b;
     if (brightness <= 0) return Colour::White();
-    return {light.r / brightness, light.g / brightness, light.b / brightness, 1};
+    return {linear.r / brightness, linear.g / brightness, linear.b / brightness, 1};
 }
 
+/// Draws `from` into `to` with a pass of the bloom shader, which reads its source under the name BloomSource.
 void DrawBloomPass(engine::CommandBuffer& commands, const engine::TargetHandle& from,
                    const engine::TargetHandle& to, const engine::Asset<engine::Material>& material,
                    BloomPass pass) {
@@ -73,7 +76,8 @@ AlphaBloomRenderPass::AlphaBloomRenderPass() {
     m_DefaultHDRFormat = m_UseRGBM ? TextureFormat::Rgba8 : TextureFormat::R11G11B10;
 }
 
-/// Describes a texture like that of the frame, but with this size and format, and without depth.
+/// Describes a texture like that of the frame, but with this size and format, and without depth and
+/// multisampling.
 engine::TextureDescription AlphaBloomRenderPass::GetCompatibleDescriptor(int width, int height,
                                                                          TextureFormat format) const {
     engine::TextureDescription description = m_Descriptor;
@@ -93,6 +97,7 @@ void AlphaBloomRenderPass::Execute(engine::DrawContext& context, const engine::R
     engine::CommandBuffer::ReturnToPool(commands);
 }
 
+/// Passes the settings to the shader.
 void AlphaBloomRenderPass::UpdateMaterial() const {
     // The share of the smaller levels when two levels are combined, from 0.05 to 0.95.
     const float spread = 0.05f + 0.9f * std::clamp(setting.scatter, 0.0f, 1.0f);
@@ -100,6 +105,8 @@ void AlphaBloomRenderPass::UpdateMaterial() const {
                           {spread, setting.clamp, ToLinear(setting.threshold), setting.tonemapping});
     m_Material->SetColour("_BlendColor", setting.blendColor);
 
+    // With this keyword, the shader packs the glow into 8-bit colours. Set it only if it has to change: the
+    // engine prepares the material again after each call.
     if (m_Material->HasKeyword("_USE_RGBM") != m_UseRGBM) {
         if (m_UseRGBM)
             m_Material->EnableKeyword("_USE_RGBM");
@@ -112,6 +119,7 @@ void AlphaBloomRenderPass::UpdateMaterial() const {
     m_Material->SetFloat("_Bloom_RGBM", m_UseRGBM ? 1 : 0);
 }
 
+/// Adds the glow to the frame: blurs the frame's bright parts at several sizes, and combines these levels.
 void AlphaBloomRenderPass::Render(engine::CommandBuffer& commands) {
     UpdateMaterial();
     const Levels &downs = DownLevelNames(), &ups = UpLevelNames();
@@ -131,6 +139,7 @@ void AlphaBloomRenderPass::Render(engine::CommandBuffer& commands) {
     commands.SetGlobalTexture(BloomResult, levelCount == 1 ? downs[0] : ups[0]);
     DrawBloomPass(commands, BloomCopy, m_ColorSource, m_Material, AddBloom);
 
+    // Reset the global values, which would keep their textures alive.
     for (const char* texture : {BloomSource, LowBloomSource, BloomResult})
         commands.SetGlobalTexture(texture, nullptr);
     for (size_t i = 0; i < levelCount; ++i) {
@@ -189,6 +198,7 @@ void AlphaBloomFeature::Release() {
     ShaderFeature::Release();
 }
 
+/// Adds bloom to the third-person camera's frame, if scene scripts have turned it on with OpenProcessing.
 void AlphaBloomFeature::AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) {
     // Queue the pass only if it draws something: if any pass is queued, the engine also copies the camera's
     // depth, which takes time.

@@ -41,12 +41,8 @@ public:
 private:
     void UpdateMaterial() const;
     void Render(engine::CommandBuffer& commands);
-    /// Draws the bright parts of the frame into the first level, then blurs each level into the next one.
     void DrawLevels(engine::CommandBuffer& commands, size_t levelCount) const;
-    /// Combines all levels, from the smallest to the largest.
     void JoinLevels(engine::CommandBuffer& commands, size_t levelCount) const;
-    /// Returns the description of the frame's texture, changed to this size and format, without depth and
-    /// multisampling.
     engine::TextureDescription GetCompatibleDescriptor(int width, int height,
                                                        engine::TextureFormat format) const;
 

@@ -13,6 +13,7 @@ bool BrightnessBase::CheckSupport() {
     return false;
 }
 
+/// Disables the component. Called if image effects aren't supported.
 void BrightnessBase::NotSupported() { SetEnabled(false); }
 
 engine::Asset<engine::Material> BrightnessBase::CheckShaderAndCreateMaterial(
@@ -28,6 +29,7 @@ void BrightnessSaturationAndContrast::Set(float newBrightness, float newSaturati
     contrast = newContrast;
 }
 
+/// Draws the changed frame `source` into `destination`.
 void BrightnessSaturationAndContrast::OnImage(const engine::Asset<engine::RenderTexture>& source,
                                               const engine::Asset<engine::RenderTexture>& destination) {
     briSatConMaterial = CheckShaderAndCreateMaterial(briSatConShader, briSatConMaterial);

@@ -14,6 +14,7 @@ bool FogRenderPass::Setup(const FogSetting& fog, const engine::Asset<engine::Mat
     return static_cast<bool>(material);
 }
 
+/// Passes the settings to the shader. FogSetting explains them.
 void FogRenderPass::Configure(engine::CommandBuffer&, const engine::TextureDescription&) {
     material->SetVector("_FogParams",
                         {setting.FarStart, setting.FarEnd, setting.HeightStart, setting.HeightEnd});
@@ -27,10 +28,12 @@ void FogRenderPass::Execute(engine::DrawContext& context, const engine::Renderin
     engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool(FogTag);
 
     // Draw into another texture and copy that back, because the shader can't read the texture it draws into.
+    // FrameCleanup() releases the other texture.
     commands.RequestTemporary(FoggyFrame, ColourDescription(data));
-    commands.SetGlobalTexture("_SourceTex", m_ColorSource);
+    commands.SetGlobalTexture("_SourceTex", m_ColorSource);  // the shader reads the frame from here
     commands.DrawTexture(m_ColorSource, FoggyFrame, material);
     commands.DrawTexture(FoggyFrame, m_ColorSource);
+    // Otherwise, the global value would keep the texture alive.
     commands.SetGlobalTexture("_SourceTex", nullptr);
 
     context.Execute(commands);
@@ -39,6 +42,7 @@ void FogRenderPass::Execute(engine::DrawContext& context, const engine::Renderin
 
 void FogRenderPass::FrameCleanup(engine::CommandBuffer& commands) { commands.ReleaseTemporary(FoggyFrame); }
 
+/// Adds fog to the third-person camera's frame, if scene scripts have turned it on with OpenProcessing.
 void FogFeature::AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) {
     // Queue the pass only if it draws something: if any pass is queued, the engine also copies the camera's
     // depth, which takes time.

@@ -32,11 +32,11 @@ bool GaussianBlurRenderPass::ShouldRender(const engine::RenderingData& data) con
 void GaussianBlurRenderPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
     // Blur a small copy of the frame, which is always 2^m_heightExponent pixels high.
     const auto width = static_cast<float>(data.target.width), height = static_cast<float>(data.target.height);
-    m_shrinkFactor = height / std::exp2(static_cast<float>(m_heightExponent));
+    const float shrinkFactor = height / std::exp2(static_cast<float>(m_heightExponent));
 
     engine::TextureDescription small = data.target;
-    small.width = std::max(1, static_cast<int>(width / m_shrinkFactor));
-    small.height = std::max(1, static_cast<int>(height / m_shrinkFactor));
+    small.width = std::max(1, static_cast<int>(width / shrinkFactor));
+    small.height = std::max(1, static_cast<int>(height / shrinkFactor));
     small.depthBits = 0;
     small.samples = 1;
 
@@ -55,6 +55,7 @@ void GaussianBlurRenderPass::Execute(engine::DrawContext& context, const engine:
     commands.DrawTexture(BlurredAcross, BlurredUpwards, BlurBoxMaterial, VerticalPass);
     commands.DrawTexture(BlurredUpwards, m_ColorSource);
 
+    // Otherwise, the global value would keep the texture alive.
     commands.SetGlobalTexture(BlurSource, nullptr);
     for (const char* texture : {BlurredAcross, BlurredUpwards, BlurCopy}) commands.ReleaseTemporary(texture);
     context.Execute(commands);

@@ -6,7 +6,8 @@
 /// the same, whatever the size of the frame is.
 class GaussianBlurRenderPass : public engine::RenderPass {
 public:
-    /// The frame is blurred in a small copy, which is 2^heightExponent pixels high.
+    /// Blurs the frame of the camera named `cameraName`, in a small copy that is 2^heightExponent pixels
+    /// high. `size`: radius of the blur; 0 turns it off.
     GaussianBlurRenderPass(const engine::Asset<engine::Shader>& shader, float size, std::string cameraName,
                            float heightExponent);
 
@@ -18,9 +19,7 @@ public:
 private:
     engine::Asset<engine::Material> BlurBoxMaterial;
     float BlurSize = 0;
-    /// The pass blurs a small copy of the frame. `m_shrinkFactor`: height of the frame divided by that of the
-    /// copy. `m_heightExponent`: the copy is 2^m_heightExponent pixels high.
-    float m_shrinkFactor = 2;
+    /// The pass blurs a small copy of the frame, which is 2^m_heightExponent pixels high.
     int32_t m_heightExponent = 2;
     std::string cameraBGName;
     engine::TargetHandle m_ColorSource;

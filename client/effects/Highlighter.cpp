@@ -43,6 +43,7 @@ void Highlighter::Init() {
     for (engine::Renderer* renderer : Owner().GetComponentsBelow<engine::Renderer>(IncludeInactive))
         mRenderers.emplace_back(renderer);
 
+    // OnFrame() then passes the settings to the new materials.
     mNeedUpdate = true;
 }
 
@@ -72,16 +73,18 @@ void Highlighter::FlashOff() {
     SetFlashLevel(1);
 }
 
+/// `level` is the strength of the glow, from 0 (invisible) to 1.
 void Highlighter::SetFlashLevel(float level) {
     mAlphaPercent = level;
     if (m_glowMaterial) m_glowMaterial->SetFloat("_AplpaPrecent", level);
 }
 
 void Highlighter::OnFrame() {
+    // Time since the current flash began.
     mPastTime += engine::FrameTime();
     if (mFlashOn) {
-        // How much of the flash is over, from 0 to 1. Limited to 1, because a long frame may end after the
-        // flash. The glow is strongest at 0.5, where a flash without a duration stays.
+        // How much of the flash is over, from 0 to 1. The glow is strongest at 0.5, and stays there if the
+        // flash has no duration. The limit is needed because a long frame may end after the flash.
         const float progress = mFlashTime > 0 ? std::min(mPastTime / mFlashTime, 1.0f) : 0.5f;
         SetFlashLevel(1 - std::abs(1 - 2 * progress));
     }
@@ -95,6 +98,7 @@ void Highlighter::OnFrame() {
     if (mPastTime >= mFlashTime) mPastTime = 0;
 }
 
+/// Passes the settings to the materials.
 void Highlighter::UpdateMaterials() {
     if (!m_glowMaterial || !m_glowMaskMaterial) return;
     m_glowMaterial->SetFloat("_GlowStrength", mHighlighterPower);
@@ -102,11 +106,11 @@ void Highlighter::UpdateMaterials() {
     m_glowMaterial->SetFloat("_LightPower", mLightPower);
     m_glowMaterial->SetColour("_GlowColor", mColor);
 
-    // `mask`: the part of the object that the glow doesn't cover. `glow`: the part that the glow surrounds.
-    // Both are depth tests: a material only draws the pixels that pass its test.
-    const auto setParts = [&](float mask, float glow) {
-        m_glowMaskMaterial->SetFloat("_ZTest", mask);
-        m_glowMaterial->SetFloat("_ZTest", glow);
+    // The glow is the blurred shape of one part of the object (`glowing`), and is left out over another part
+    // (`bare`). "_ZTest" selects such a part: the whole object, only what's in sight, or only what's hidden.
+    const auto setParts = [&](float bare, float glowing) {
+        m_glowMaskMaterial->SetFloat("_ZTest", bare);
+        m_glowMaterial->SetFloat("_ZTest", glowing);
     };
     switch (HighlightMode) {
         case Mode::HighlightAll:
@@ -128,6 +132,9 @@ void Highlighter::UpdateMaterials() {
 }
 
 void HightLightOn::OnStarted() { GetComponent<Highlighter>()->On(); }
-void FlashOn::OnStarted() { GetComponent<Highlighter>()->FlashOn(2); }
+void FlashOn::OnStarted() {
+    constexpr float SecondsPerFlash = 2;
+    GetComponent<Highlighter>()->FlashOn(SecondsPerFlash);
+}
 
 }  // namespace TelvoVR::HighlightRendering

@@ -38,6 +38,7 @@ public:
     HighlighterType HType = HighlighterType::NormalShader;
 
     void On();
+    /// Turns the glow off. If it was flashing, it flashes again after the next On().
     void Off() { mIsPlaying = false; }
     /// Makes the glow rise and fall once every `time` seconds.
     void FlashOn(float time);

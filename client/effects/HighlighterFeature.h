@@ -14,7 +14,7 @@ public:
 
 private:
     static void Draw(engine::DrawContext& context, const Highlighter& highlighter,
-                     const engine::TextureDescription& size);
+                     const engine::TextureDescription& fullSize);
 };
 
 class HighlighterFeature : public engine::RenderFeature {

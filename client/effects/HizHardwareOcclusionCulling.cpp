@@ -33,7 +33,8 @@ constexpr int MipGroupSide = 8, CullGroupSize = 64;
 /// Returns how many groups of `groupSize` threads a compute shader needs to handle `count` elements.
 int GroupCount(int count, int groupSize) { return (count + groupSize - 1) / groupSize; }
 
-PerspCam Describe(const engine::Camera& camera) {
+/// Returns the values that HizUtility::GetFrustumCorner() needs.
+PerspCam ToPerspCam(const engine::Camera& camera) {
     const engine::Transform& transform = camera.Transform();
     return {.right = transform.Right(),
             .up = transform.Up(),
@@ -45,14 +46,15 @@ PerspCam Describe(const engine::Camera& camera) {
             .aspect = camera.Aspect()};
 }
 
-/// The smallest and the largest coordinates in a part of the world.
-struct CoordinateRange {
+/// A box along the world's axes: its corners with the smallest and with the largest coordinates.
+struct FrustumBox {
     Vector3 low, high;
 };
 
-CoordinateRange FrustumRange(const engine::Camera& camera) {
+/// Returns the smallest box that contains the camera's frustum.
+FrustumBox BoxAroundFrustum(const engine::Camera& camera) {
     std::array<Vector3, 8> corners;
-    HizUtility::GetFrustumCorner(Describe(camera), corners);
+    HizUtility::GetFrustumCorner(ToPerspCam(camera), corners);
     Vector3 low = corners[0], high = corners[0];
     for (const Vector3& corner : corners) {
         low = {std::min(low.x, corner.x), std::min(low.y, corner.y), std::min(low.z, corner.z)};
@@ -101,6 +103,8 @@ void HizUtility::GetFrustumCorner(const PerspCam& camera, std::array<Vector3, 8>
 }
 
 float HizUtility::CalculateDisplayDistanceMax(const engine::Bounds& bounds) {
+    // Without the exponent, the radius would fill ScreenHeightMinPercent of half the screen's height at this
+    // distance. The exponent makes the distance shorter for large objects and longer for small ones.
     const float radius = bounds.Size().Length() / 2;
     return std::pow(radius, 0.7f) / (ScreenHeightMinPercent * std::tan(CameraFov / 2));
 }
@@ -117,7 +121,8 @@ HizHardwareOcclusionCulling::Size HizHardwareOcclusionCulling::GetRealDepthTextu
 /// Returns the size of the depth pyramid for a frame of this size.
 HizHardwareOcclusionCulling::PyramidSize HizHardwareOcclusionCulling::GetDepthRTWidthFromScreen(int width,
                                                                                                 int height) {
-    // The pyramid's width is the largest power of two that fits into the frame, but between 512 and 2048.
+    // The pyramid's width is 2^mips: the largest power of two that fits into the frame, but between 512 and
+    // 2048. Each level is half as wide as the one before, and the last has 2 x 1 texels.
     int mips = 9;
     if (width >= 1024) mips = 10;
     if (width >= 2048) mips = 11;
@@ -126,8 +131,8 @@ HizHardwareOcclusionCulling::PyramidSize HizHardwareOcclusionCulling::GetDepthRT
     const int pyramidWidth = 1 << mips, pyramidHeight = pyramidWidth / 2;
     return {.width = pyramidWidth,
             .mips = mips,
-            .widthPercent = static_cast<float>(pyramidWidth) / static_cast<float>(width),
-            .heightPercent = static_cast<float>(pyramidHeight) / static_cast<float>(height)};
+            .widthRatio = static_cast<float>(pyramidWidth) / static_cast<float>(width),
+            .heightRatio = static_cast<float>(pyramidHeight) / static_cast<float>(height)};
 }
 
 // --- Data and resources
@@ -154,6 +159,7 @@ void HizHardwareOcclusionCulling::OnHizDataChanage() {
     for (auto* buffer : {&m_clusterBuffer, &m_resultBuffer, &m_loadedBuffer}) SafeDesposeCB(*buffer);
     if (!m_hizData) return;
 
+    // The announced number may be negative, or larger than the list.
     m_clustersCount = std::min(static_cast<uint32_t>(std::max(m_hizData->m_clustersCount, 0)),
                                static_cast<uint32_t>(m_hizData->m_clusters.size()));
 
@@ -187,7 +193,6 @@ void HizHardwareOcclusionCulling::EnsureResourceReady(const engine::RenderingDat
     UpdateHiZDepthRTWidth(screen.width, screen.height);
 }
 
-/// Creates the depth pyramid for a frame of this size.
 void HizHardwareOcclusionCulling::CreateHiZDepthRT(int width, int height) {
     const PyramidSize size = GetDepthRTWidthFromScreen(width, height);
     m_pyramidWidth = size.width;
@@ -204,8 +209,8 @@ void HizHardwareOcclusionCulling::CreateHiZDepthRT(int width, int height) {
 void HizHardwareOcclusionCulling::UpdateHiZDepthRTWidth(int width, int height) {
     const PyramidSize size = GetDepthRTWidthFromScreen(width, height);
     if (!m_pyramid || size.width != m_pyramidWidth) CreateHiZDepthRT(width, height);
-    m_widthRatio = size.widthPercent;
-    m_heightRatio = size.heightPercent;
+    m_widthRatio = size.widthRatio;
+    m_heightRatio = size.heightRatio;
 }
 
 bool HizHardwareOcclusionCulling::ShouldCull(const engine::RenderingData& data) const {
@@ -214,14 +219,17 @@ bool HizHardwareOcclusionCulling::ShouldCull(const engine::RenderingData& data) 
 
 // --- The depth pyramid: distances of the objects in the frame, at smaller and smaller sizes
 
+/// Draws the largest level of the depth pyramid into `target`, which must have the size of that level. There
+/// is no source texture, because the shader reads the frame's depth by itself.
 void HizHardwareOcclusionCulling::DrawFirstLevel(CommandBuffer& commands,
                                                  const engine::TargetHandle& target) {
+    // Width and height of this level, divided by those of the frame.
     m_firstLevelMaterial->SetFloat("_precentW", m_widthRatio);
     m_firstLevelMaterial->SetFloat("_precentH", m_heightRatio);
     commands.DrawTexture(nullptr, target, m_firstLevelMaterial);
 }
 
-/// Stores the frame's depth for culling, without a compute shader.
+/// Not only for the devices in its name.
 void HizHardwareOcclusionCulling::ExecuteDepthGenerateAndroid(engine::DrawContext& context, int /*passEvent*/,
                                                               const engine::RenderingData& data) {
     if (!ShouldCull(data)) return;
@@ -256,8 +264,6 @@ void HizHardwareOcclusionCulling::ExecuteDepthGenerateAndroid(engine::DrawContex
     m_pyramidView = ViewProjection(*data.camera);
 }
 
-/// Compute shaders can't write textures in the pyramid's format, so each level is computed in a temporary
-/// texture and then copied.
 void HizHardwareOcclusionCulling::ExecuteDepthGenerate(engine::DrawContext& context, int /*passEvent*/,
                                                        const engine::RenderingData& data) {
     if (!ShouldCull(data)) return;
@@ -265,6 +271,8 @@ void HizHardwareOcclusionCulling::ExecuteDepthGenerate(engine::DrawContext& cont
     CommandBuffer& commands = CommandBuffer::TakeFromPool(DepthTag);
     commands.BeginDebugGroup(DepthTag);
 
+    // Compute shaders can't write textures in the pyramid's format, so compute each level in a temporary
+    // texture and then copy it.
     std::vector<Asset<engine::RenderTexture>> levels;
     int width = m_pyramidWidth, height = width / 2;
     for (int mip = 0; mip < m_pyramidLevels; ++mip) {
@@ -327,10 +335,13 @@ void HizHardwareOcclusionCulling::ExecuteCull(engine::DrawContext& context, int 
     ReadResult();
 }
 
+/// Passes the camera and the depth pyramid to the culling shader.
 void HizHardwareOcclusionCulling::SetCullValues(CommandBuffer& commands, const engine::Camera& camera) const {
-    const CoordinateRange frustum = FrustumRange(camera);
-    const Matrix view = ViewProjection(camera);
-    const auto width = static_cast<float>(m_pyramidWidth), mips = static_cast<float>(m_pyramidLevels);
+    const FrustumBox frustum = BoxAroundFrustum(camera);
+    const Matrix viewProjection = ViewProjection(camera);
+    // The pyramid is half as high as it's wide.
+    const auto width = static_cast<float>(m_pyramidWidth), height = width / 2;
+    const auto mips = static_cast<float>(m_pyramidLevels);
 
     engine::PropertyBlock values;
     values.SetTexture("_HizDepthTex", m_pyramid);
@@ -339,21 +350,21 @@ void HizHardwareOcclusionCulling::SetCullValues(CommandBuffer& commands, const e
     values.SetVector("_FrustumMinPoint", ToVector4(frustum.low));
     values.SetVector("_FrustumMaxPoint", ToVector4(frustum.high));
     values.SetVector("_CameraPos", ToVector4(camera.Transform().Position()));
-    // Despite the name, this is the current view. The shader only needs it if it's also the pyramid's, see
-    // `isCameraStill`.
-    values.SetMatrix("_LastVp", view);
-    // Width and height of the pyramid, a value that the shader doesn't use, and the pyramid's last level.
-    values.SetVector("_HizScreenRes", {width, width / 2, mips - 0.5f, mips - 1});
+    // Despite the name, this is the current frame's matrix. The shader uses it only while the camera is still
+    // (see `isCameraStill`), so the last frame's is the same.
+    values.SetMatrix("_LastVp", viewProjection);
+    values.SetVector("_HizScreenRes", {width, height, /*unused=*/mips - 0.5f, /*lastLevel=*/mips - 1});
     values.SetInteger("_MaxCount", static_cast<int32_t>(m_clustersCount));
 
     // Use the previous frame's depth only if the camera hasn't moved since then. Otherwise cull only by the
     // frustum.
-    const bool isCameraStill = m_pyramidView && AreEqual(*m_pyramidView, view);
+    const bool isCameraStill = m_pyramidView && AreEqual(*m_pyramidView, viewProjection);
     values.SetFloat("_HizStill", isCameraStill ? 1 : 0);
 
     commands.SetValues(m_cullShader, values);
 }
 
+/// Copies the visible clusters from the graphics card to `m_visibleClusters`.
 void HizHardwareOcclusionCulling::ReadResult() {
     m_resultBuffer->CopyCounterTo(*m_countBuffer, 0);
     uint32_t visibleCount = 0;

@@ -12,17 +12,18 @@ struct ClusterVector {
     float x = 0, y = 0, z = 0;
 };
 
-/// Bounding box of objects that are shown or hidden together. The compute shader reads this layout.
+/// A cluster: the bounding box of objects that are shown or hidden together. The compute shader reads this
+/// layout.
 struct ClusterData {
     /// Half the size of the box.
     ClusterVector extent;
     ClusterVector position;
+    /// Despite the name, a number: the cluster's code. The culling doesn't use it.
     uint32_t hasCode = 0;
 };
 static_assert(sizeof(ClusterData) == 28);
 
-/// The clusters among which HizHardwareOcclusionCulling finds the visible ones. A cluster is the bounding
-/// box of objects that are shown or hidden together.
+/// The clusters among which HizHardwareOcclusionCulling finds the visible ones.
 struct HiZdata {
     std::vector<ClusterData> m_clusters;
     int32_t m_clustersCount = 0;
@@ -77,26 +78,29 @@ public:
     bool ShouldCull(const engine::RenderingData& data) const;
     /// Finds the visible clusters. Blocks until the graphics card has finished.
     void ExecuteCull(engine::DrawContext& context, int passEvent, const engine::RenderingData& data);
+    /// Stores the frame's depth for culling, without a compute shader. Despite its name, works on all
+    /// devices.
     void ExecuteDepthGenerateAndroid(engine::DrawContext& context, int passEvent,
                                      const engine::RenderingData& data);
-    /// Stores the frame's depth for culling, as ExecuteDepthGenerateAndroid() does, but uses a compute
-    /// shader.
+    /// Does the same as ExecuteDepthGenerateAndroid(), but with a compute shader.
     void ExecuteDepthGenerate(engine::DrawContext& context, int passEvent, const engine::RenderingData& data);
 
+    /// Loads the shaders on first use, and creates the depth pyramid (the frame's depth at smaller and
+    /// smaller sizes) if it doesn't have the right size yet.
     void EnsureResourceReady(const engine::RenderingData& data);
+    /// Creates the depth pyramid for a frame of this size.
     void CreateHiZDepthRT(int width, int height);
-    /// Creates a new depth pyramid (the frame's depth at smaller and smaller sizes) if the current one has
-    /// the wrong size for a frame of this width.
+    /// Creates a new depth pyramid if the current one has the wrong size for a frame of this width.
     void UpdateHiZDepthRTWidth(int width, int height);
     struct Size {
         int width, height;
     };
     static Size GetRealDepthTextureWidth(const engine::RenderingData& data);
-    /// `width`, `mips`: width of the depth pyramid's largest level, and the number of levels. `widthPercent`,
-    /// `heightPercent`: size of the largest level divided by the size of the frame.
+    /// `width`, `mips`: width of the depth pyramid's largest level, and the number of levels. `widthRatio`,
+    /// `heightRatio`: size of the largest level divided by the size of the frame.
     struct PyramidSize {
         int width, mips;
-        float widthPercent, heightPercent;
+        float widthRatio, heightRatio;
     };
     static PyramidSize GetDepthRTWidthFromScreen(int width, int height);
     const engine::Asset<engine::RenderTexture>& DepthPyramid() const { return m_pyramid; }
@@ -105,11 +109,8 @@ public:
 
 private:
     void OnHizDataChanage();
-    /// Draws the largest level of the depth pyramid into `target`, which must have the size of that level.
     void DrawFirstLevel(engine::CommandBuffer& commands, const engine::TargetHandle& target);
-    /// Passes the camera and the depth pyramid to the culling shader.
     void SetCullValues(engine::CommandBuffer& commands, const engine::Camera& camera) const;
-    /// Copies the visible clusters from the graphics card to `m_visibleClusters`.
     void ReadResult();
 
     std::shared_ptr<HiZdata> m_hizData;

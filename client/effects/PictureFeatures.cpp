@@ -16,9 +16,10 @@ bool PictureRenderPass::Setup(const PictureSetting& chosen,
     return static_cast<bool>(material);
 }
 
+/// Replaces the camera's frame with the texture that DepthRenderPass has published.
 void CopyRenderPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
     engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool("CopyPostProcessing Pass");
-    // If DepthRenderPass hasn't published a texture in this frame, use a cleared one.
+    // If DepthRenderPass hasn't published a texture in this frame, use a new one, which is cleared.
     const bool hasDepth = static_cast<bool>(engine::ShaderGlobals().GetTexture(PublishedDepth));
     if (!hasDepth) commands.RequestTemporary(PublishedDepth, ColourDescription(data));
     commands.DrawTexture(PublishedDepth, m_ColorSource, material);
@@ -30,9 +31,11 @@ void CopyRenderPass::FrameCleanup(engine::CommandBuffer& commands) {
     commands.ReleaseTemporary(PublishedDepth);
 }
 
+/// Draws the distances of all pixels as grey values.
 void DepthRenderPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
     engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool("DepthPostProcessing Pass");
     commands.RequestTemporary(DepthPicture, ColourDescription(data));
+    // The shader doesn't use the colours: it reads the frame's depth by itself.
     commands.DrawTexture(m_ColorSource, DepthPicture, material);
     // Show the result, or publish it for other passes. They can use it until FrameCleanup().
     if (setting.CoverCamera)

@@ -46,7 +46,7 @@ public:
     PictureSetting setting;
 
     void AddRenderPasses(engine::PassQueue& queue, const engine::RenderingData& data) override {
-        if (!data.postProcessing || !EnsureMaterial(m_pass)) return;
+        if (!data.postProcessing || !EnsureMaterial(m_passName)) return;
 
         m_ScriptablePass.event = Event;
         const bool isReady = m_ScriptablePass.Setup(setting, Material(), queue.ColourTarget());
@@ -56,11 +56,12 @@ public:
     BOOST_DESCRIBE_CLASS(PictureFeature, (ShaderFeature), (Event, setting), (), ())
 
 protected:
-    PictureFeature(const char* shader, const char* pass) : ShaderFeature(shader, "Fog"), m_pass(pass) {}
+    PictureFeature(const char* shader, const char* passName)
+        : ShaderFeature(shader, "Fog"), m_passName(passName) {}
 
 private:
-    /// Name of the pass, for error messages.
-    const char* m_pass;
+    /// Name of the pass for error messages.
+    const char* m_passName;
     Pass m_ScriptablePass;
 };
 

@@ -13,6 +13,7 @@ engine::TextureDescription ColourDescription(const engine::RenderingData& data) 
     return description;
 }
 
+/// Only creates the material. Material() returns it.
 bool ShaderFeature::GetMaterial() {
     if (m_Material) return true;
     if (!m_Shader) m_Shader = engine::Shader::Find(m_shaderName);
@@ -22,7 +23,8 @@ bool ShaderFeature::GetMaterial() {
 }
 
 bool ShaderFeature::EnsureMaterial(const char* pass) {
-    if (GetMaterial()) return true;
+    const bool hasMaterial = GetMaterial();
+    if (hasMaterial) return true;
     engine::LogError(
         "{0} {1}.AddRenderPasses(): Missing material. {2} render pass will not be added. Check for "
         "missing reference in the renderer resources.",

@@ -23,20 +23,23 @@ CustomRenderPass::CustomRenderPass(engine::Asset<engine::Material> material)
     _filtering.passes = {"Forward", "Unlit", "ForwardOnly"};
 }
 
-void CustomRenderPass::Configure(engine::CommandBuffer& commands, const engine::TextureDescription& camera) {
+/// Makes a texture like the frame the target, for the objects that get an outline.
+void CustomRenderPass::Configure(engine::CommandBuffer& commands, const engine::TextureDescription& frame) {
     _filtering.layers = _volume.layer.value;
-    commands.RequestTemporary(OutlinedObjects, camera);
+    commands.RequestTemporary(OutlinedObjects, frame);
+    // The engine clears this texture before it calls Execute(), which then draws into it.
     SetTarget(OutlinedObjects);
     SetClear(engine::Colour::Clear());
 }
 
+/// Draws the objects into a separate texture, finds their edges there, and draws these over the frame.
 void CustomRenderPass::Execute(engine::DrawContext& context, const engine::RenderingData& data) {
     _material->SetFloat("_OutlineWidth", _volume.width.value);
     _material->SetColour("_OutlineColor", _volume.color.value);
     _material->SetFloat("_DepthOffset", _volume.depthOffset.value);
 
-    // Configure() has made `OutlinedObjects` the target. Draw the objects there twice: first as they are,
-    // then their shapes, with alpha 1 where they're visible.
+    // Configure() has made `OutlinedObjects` the target. Draw the objects there as they are, which fills the
+    // depth buffer. Then draw their shapes for FindEdge over that, with alpha 1 where they're visible.
     context.DrawRenderers(_filtering);
     engine::DrawFilter shapes = _filtering;
     shapes.material = _material;
@@ -45,14 +48,14 @@ void CustomRenderPass::Execute(engine::DrawContext& context, const engine::Rende
     const bool isAnyInView = context.DrawRenderers(shapes);
     if (!isAnyInView) return;
 
-    const engine::TargetHandle camera = engine::TargetHandle::Place::Camera;
+    const engine::TargetHandle frame = engine::TargetHandle::Place::Camera;
     engine::CommandBuffer& commands = engine::CommandBuffer::TakeFromPool("OutLine");
     commands.BeginDebugGroup("DrawTargetLayerOutline");
 
     commands.RequestTemporary(Outlines, ColourDescription(data));
     commands.DrawTexture(OutlinedObjects, Outlines, _material, FindEdge);
 
-    commands.SetGlobalTexture(OutlineSource, camera);
+    commands.SetGlobalTexture(OutlineSource, frame);
     commands.RequestTemporary(FrameWithOutlines, ColourDescription(data));
     commands.DrawTexture(Outlines, FrameWithOutlines, _material, MixEdge);
 
@@ -60,7 +63,8 @@ void CustomRenderPass::Execute(engine::DrawContext& context, const engine::Rende
     commands.RequestTemporary(ObjectsCopy, ColourDescription(data));
     commands.DrawTexture(OutlinedObjects, ObjectsCopy);
 
-    commands.DrawTexture(FrameWithOutlines, camera);
+    commands.DrawTexture(FrameWithOutlines, frame);
+    // Otherwise, the global value would keep the texture alive.
     commands.SetGlobalTexture(OutlineSource, nullptr);
 
     commands.EndDebugGroup("DrawTargetLayerOutline");

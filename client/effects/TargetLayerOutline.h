@@ -26,7 +26,7 @@ public:
     explicit CustomRenderPass(engine::Asset<engine::Material> material);
 
     bool IsActive() const { return _volume.isActive.value; }
-    void Configure(engine::CommandBuffer& commands, const engine::TextureDescription& camera) override;
+    void Configure(engine::CommandBuffer& commands, const engine::TextureDescription& frame) override;
     void Execute(engine::DrawContext& context, const engine::RenderingData& data) override;
     void FrameCleanup(engine::CommandBuffer& commands) override;
 

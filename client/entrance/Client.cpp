@@ -45,10 +45,10 @@ void RegisterClient() {
     ServiceManager::AddAssembly(MetaEntrance::EntranceServices());
 
     engine::Device::Get().onNoBrowser = [] {
-        // There is no browser to show a web page, so show a toast. But the privacy dialog would hide it. If
-        // that dialog is open, show the page in a window of the client: users have to be able to read the
-        // policy before they accept it.
-        if (!Vask::Internal::UI::PrivacyProtection::ShowPageInWebView()) UI::Utils::ShowTips("no_browser");
+        // There is no browser to show a web page. Only the privacy dialog can show its pages in a window of
+        // the client instead: users have to be able to read the policy before they accept it.
+        const bool isPageShown = Vask::Internal::UI::PrivacyProtection::ShowPageInWebView();
+        if (!isPageShown) UI::Utils::ShowTips("no_browser");
     };
 }
 

@@ -8,6 +8,7 @@ namespace Telvo::VR::Vask {
 
 using APPFramework::Native::DeviceInterface;
 
+/// Quits the application when the user presses the back key twice. On a keyboard, that is Escape.
 void KeyCodeManager::OnFrame() {
     const double now = engine::Application::Get().clock.RealTime();
     if (engine::Input::Get().KeyWentDown(engine::ui::KeyCode::Escape)) {

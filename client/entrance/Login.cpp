@@ -39,7 +39,6 @@ bool IsSandbox() {
 
 // ---- Sign-in and sign-out
 
-/// Stores the account. The caller then logs in to the world server with CheckLoginGameServer().
 void Login::OnLoginSucceed(const std::string& accountID, const std::string& token) {
     engine::LogInfo("OnLoginSucceed========= start login LoginGameServer");
     GlobalData& data = GlobalData::Instance();
@@ -58,10 +57,12 @@ void Login::OnLoginFail(int32_t resultCode, const std::string& resultMsg) {
     GlobalData::SendCoreEvent(Events::LoginFailed, errorTips);
 }
 
+/// Signs the account out, and then logs out of the world server.
 void Login::OnLogout() {
+    // The response to the invitation check could still log the user in to the world server.
     s_invitationCheck.Stop();
 
-    // Forget the account, and what belongs to it.
+    // Forget the account and its possessions, and return to the application's own tenant.
     GlobalData::Instance().SetIsLogin(false);
     NetworkManager::ClearPossessions();
     RestApi::Protocol::RestApiManager::SetAccountId("");
@@ -75,12 +76,12 @@ void Login::OnLogout() {
     // Log out of the world server.
     const auto onLoggedOut = [](NetworkErrorCode, const auto&) {
         // If the user has signed in again in the meantime, keep the new connection. Otherwise disconnect,
-        // even after an error: if the logout hasn't reached the server, the next connection would continue
-        // the old session.
+        // even if the logout has failed: without that, the next login would continue the old session.
         const bool isSignedInAgain = GlobalData::Instance().accountInfo->isLogin;
         if (isSignedInAgain) return;
+        constexpr bool WithoutEvent = true;  // don't raise NetworkEvent::Disconnect
         engine::CatchAndLog("Logout disconnect",
-                            [] { NetworkManager::Instance()->Disconnect(/*force=*/true); });
+                            [] { NetworkManager::Instance()->Disconnect(WithoutEvent); });
     };
     engine::CatchAndLog("Logout", [&] { NetworkManager::Instance()->Logout(onLoggedOut); });
 }
@@ -93,6 +94,8 @@ void Login::OnLoginStatusChanged() {
 // ---- Login to the world server
 
 void Login::CheckLoginGameServer() {
+    // The developers' sandbox needs no invitation. Elsewhere, CheckInviteCode() asks the back end first, and
+    // logs in if the account needs none.
     if (IsSandbox())
         LoginGameServer();
     else
@@ -106,7 +109,8 @@ void Login::CheckInviteCode() {
     const auto onResponse = [](int64_t, const engine::HttpHeaders&, const std::string& body) {
         engine::LogInfo("[Vask] CheckInviteCode Response message:{0}", body);
         BasicHttpResponse response;
-        // If the response can't be parsed, log in anyway: the world server itself decides who may enter.
+        // If the response can't be parsed, `code` stays 0, so log in anyway: the world server itself decides
+        // who may enter.
         engine::CatchAndLog("CheckInviteCode", [&] {
             response = engine::FromJson<BasicHttpResponse>(engine::JsonData::Parse(body));
         });
@@ -117,7 +121,7 @@ void Login::CheckInviteCode() {
         else
             LoginGameServer();
     };
-    // If the request fails, log in for the same reason.
+    // If the request fails, log in anyway, as after a response that can't be parsed.
     const auto onFailure = [](int64_t, const std::string&) { LoginGameServer(); };
 
     constexpr int TimeoutSeconds = 15;
@@ -129,27 +133,27 @@ void Login::CheckInviteCode() {
 }
 
 void Login::LoginGameServer() {
-    constexpr int32_t ReconnectSeconds = 30;
-    MetaEntrance::SetReconnectTimeout(ReconnectSeconds);
+    constexpr int32_t ReconnectTimeoutSeconds = 30;
+    MetaEntrance::SetReconnectTimeout(ReconnectTimeoutSeconds);
     if (IsSandbox())
         MetaEntrance::Instance()->LoginDevelop(ChooseDevelopServer);
     else
         MetaEntrance::Login(/*isDebug=*/false);
 }
 
+/// Lets the user choose one of the world servers in the developers' sandbox.
 void Login::ChooseDevelopServer(const DevelopResponse& response) {
     if (response.code != 0 || !response.data) return;
 
     const bool hasChoice = !response.data->list.empty();
     if (hasChoice) {
-        // Let the user choose a server from the list.
         GlobalData::SendCoreEvent(
             Events::ShowDevelopCompanyChooseWindow,
             std::make_shared<std::vector<RestApi::Protocol::DevelopInfo>>(response.data->list));
         return;
     }
 
-    // There is only one server, so post its address as if the user had chosen it.
+    // Without a list, the response has the address of a single server. Post it as if the user had chosen it.
     const auto server = std::make_shared<MetaCore::Message::Args2>();
     server->arg1 = response.data->ip;
     server->arg2 = response.data->port;

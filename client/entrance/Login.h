@@ -20,18 +20,21 @@ public:
 
     // --- Sign-in and sign-out
 
+    /// Stores the account. Doesn't log in to the world server: the caller does that with
+    /// CheckLoginGameServer().
     static void OnLoginSucceed(const std::string& accountID, const std::string& token);
     static void OnLoginFail(int32_t resultCode, const std::string& resultMsg);
     static void OnLogout();
-    /// Tells the host application, which shows the client in its own window, that the user has signed in or
-    /// out.
+    /// Tells the host application that the user has signed in or out.
     static void OnLoginStatusChanged();
 
     // --- Login to the world server
 
     /// Logs in to the world server, unless the account still needs an invitation.
     static void CheckLoginGameServer();
+    /// Asks the back end whether the account still needs an invitation. If not, logs in to the world server.
     static void CheckInviteCode();
+    /// Logs in to the world server. In the developers' sandbox, lets the user choose a server first.
     static void LoginGameServer();
 
 private:

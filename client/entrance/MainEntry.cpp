@@ -72,35 +72,39 @@ engine::Task<> MainEntry::Init(Telvo::Zuzi::QEL::MetaCore::IMetaLogic::ONINITQEL
         while (!s_hasResult) co_await engine::NextFrame();
 
         if (s_resultCode == 0) {
+            // Cloud control, the remote configuration, doesn't reconnect by itself.
             const auto cloud = ServiceManager::Get<ICloudControllerManager>();
             if (!cloud->IsStarted()) cloud->Reconnect();
         } else {
-            // Wait until the caller has handled the error, then try again.
+            // Wait until the caller has handled the error, then try again. The returned task is empty if the
+            // caller has nothing to wait for.
             engine::Task<> errorStep = onError();
             if (errorStep)
                 co_await std::move(errorStep);
             else
                 co_await engine::NextFrame();
-            constexpr double RetryDelay = 2;
-            co_await engine::Seconds(RetryDelay);
+            constexpr double SecondsUntilRetry = 2;
+            co_await engine::Seconds(SecondsUntilRetry);
         }
     }
 
-    // Setrisk() may have stored a text before the start.
+    // Send the data for fraud detection, which Setrisk() may have stored before the start.
     frame->SetRisk(_risk);
 }
 
-/// Called by the native core with the result of its start, which is 0 for a success.
+/// Called by the native core with the result of its start, which is 0 for a success. Init() waits for this.
 void MainEntry::FrameInitCallback(int32_t code) {
     s_hasResult = true;
     s_resultCode = code;
     if (code != 0) return;
+    // Start the services that need the native core.
     NativeServices::ForEach([](auto getService) { getService()->Init(); });
 }
 
 void MainEntry::Setrisk(Text risk) {
     if (risk == _risk) return;
     _risk = std::move(risk);
+    // Before the start, only store the data. Init() sends them to the native core.
     if (_started) ServiceManager::Get<IFrameService>()->SetRisk(_risk);
 }
 

@@ -31,6 +31,7 @@ public:
     Text clientChannel = "";
     Text apiGatewayDomain = "";
     Text businessDomain = "";
+    /// The next two set whether the native core writes a log, and its log level.
     Text log = "0";
     Text logLevel = "-1";
     Text metaCapabilityDomain = "";
@@ -57,6 +58,7 @@ private:
     static void FrameInitCallback(int32_t code);
 
     Text _risk = "";
+    /// Whether Init() has been called.
     bool _started = false;
 
     /// Result code of the last attempt to start the native core; 0 if the core is running.

@@ -29,10 +29,12 @@ using Vask::Internal::UI::VaskUI;
 using Vask::Internal::UI::WaitPanel;
 namespace Message = MetaCore::Message;
 
+/// Runs the steps of the scene "Initialize", one after the other.
 engine::Task<> MainProcess::StartStep() {
     using Step = engine::Task<> (MainProcess::*)();
     static constexpr Step Steps[] = {&MainProcess::AskForConsent, &MainProcess::StartServices,
                                      &MainProcess::SignIn, &MainProcess::UpdateContent};
+    // The reports about the start contain this time.
     Report::beginTimeStamp = GlobalData::Instance().GetCurrentTime();
     for (const Step step : Steps) {
         // Check the free disk space before each step: every step stores something, and the disk may have
@@ -46,6 +48,8 @@ engine::Task<> MainProcess::StartStep() {
     MetaLogic::Instance->StepFinished = true;
 }
 
+/// If the disk is full, asks the user to free some space or to continue without it. Users who continue
+/// without it aren't asked again.
 engine::Task<> MainProcess::CheckDiskSpace() {
     if (!m_ignoresFullDisk) m_ignoresFullDisk = co_await AskForDiskSpace();
 }
@@ -59,15 +63,16 @@ engine::Task<> MainProcess::AskForConsent() {
     co_await CheckPrivacyProtocol::Create();
     engine::Preferences::Get().SetInt(Consent, 1);
     m_hasJustConsented = true;
+    // Tell the host application.
     engine::MessageBus::Get().Post(Message::Type::PostMsgToFlutter, R"({"mtd":"onAgreePrivacy"})");
 }
 
 engine::Task<> MainProcess::StartServices() {
     co_await MetaEntrance::Instance()->QelComponentsSDKInit();
-
-    // "000001": the services have started. "001001": whether the user was asked to accept the terms.
-    // "001002": the user has accepted them.
+    // Report that the services have started.
     Report::ReportEnterWorld({"000001", "1"});
+
+    // Report whether the user was asked to accept the terms (001001), and has accepted them (001002).
     if (m_hasJustConsented)
         Report::ReportEnterWorld({"001001", "1", "001002", "1"});
     else
@@ -77,6 +82,8 @@ engine::Task<> MainProcess::StartServices() {
 engine::Task<> MainProcess::SignIn() {
     const auto checkLogin = CheckLogin::Create();
     co_await checkLogin;
+    // The check stops listening to login events only after a sign-in. If the user was signed in already,
+    // there was none.
     checkLogin->RemoveListener();
     LoggerUtils::Log("test login:Check Login end");
 }
@@ -100,7 +107,6 @@ void MainProcess::OnDestroyed() {
 
 // --- For the session module
 
-/// Opens a new loading panel, whose progress bar is the slider.
 engine::Maybe<LoadingPanel> MainProcess::OpenSlider() {
     CloseSlider();
 
@@ -124,8 +130,8 @@ namespace {
 
 using Table = decltype(Message::DataAnalysisUpload::table);
 
-/// Sends the table to the analytics server, with the current time and an id.
-void Upload(Table table) {
+/// Sends a report about a download to the analytics server. Adds the current time and an id.
+void SendDownloadReport(Table table) {
     const auto upload = std::make_shared<Message::DataAnalysisUpload>();
     upload->table = std::move(table);
     upload->source = MetaCore::DataSource::LOGID_1094127;
@@ -137,22 +143,21 @@ void Upload(Table table) {
 
 void MainProcess::ReportHotfix(const std::string& value1001, const std::string& value1002,
                                const std::string& value1003) {
-    // The analytics server knows the values by these numbers. The last two are the times of the login and of
-    // this report.
     Table table;
     table.Set("001001", value1001);
     table.Set("001002", value1002);
     if (!value1003.empty()) table.Set("001003", value1003);
+    // The times of the login and of this report
     table.Set("001004", engine::ToText(Report::beginLoginTimeStamp));
     table.Set("001005", engine::ToText(GlobalData::Instance().GetCurrentTime()));
-    Upload(std::move(table));
+    SendDownloadReport(std::move(table));
 }
 
 void MainProcess::ReportOTA(const std::string& value1006, const std::string& value1007) {
     Table table;
     table.Set("001006", value1006);
     if (!value1007.empty()) table.Set("001007", value1007);
-    Upload(std::move(table));
+    SendDownloadReport(std::move(table));
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

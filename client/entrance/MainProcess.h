@@ -26,6 +26,7 @@ public:
     /// Opens a new loading panel with its progress at 0. Closes the one from the last call, if it's still
     /// open.
     static engine::Maybe<Loading::LoadingPanel> OpenSlider();
+    /// Closes the panel from OpenSlider(), if it's still open.
     static void CloseSlider();
     /// The next two functions report the result of a download to the analytics server, which defines the
     /// codes for the arguments. `value1003` and `value1007` aren't sent if they are empty.
@@ -53,6 +54,7 @@ private:
     /// Whether the user has chosen to continue although the disk is full.
     bool m_ignoresFullDisk = false;
 
+    /// The loading panel from OpenSlider(); null if it's closed.
     static inline engine::Ref<engine::SceneObject> s_panelObject;
 };
 

@@ -52,6 +52,7 @@ void MetaEntrance::OnCreated() {
     Rtc::AudioRecordManager::Instance();
     metaLogic = GetComponent<MetaCore::IMetaLogic>();
     if (!metaLogic) engine::LogError("IMetaLogic Not Found");
+    // Draw with the boot object's pipeline settings until a scene brings its own.
     GlobalData::Instance().urp = urp;
     GlobalData::Instance().ResetDefaultPipline();
 }
@@ -82,25 +83,26 @@ void MetaEntrance::_QelComponentsInit() {
         PrepareForHeadset();
     else
         AddThirdPersonCamera();
+    // Every device counts as a phone at first. In a headset, the session module changes this.
     GlobalData::Instance().Platform = MetaCore::EnumPlatformType::MobilePhone;
 
-    constexpr bool Immediately = true;
     engine::MessageBus::Get().Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd,
-                                        {this, &MetaEntrance::WarnIfDiskFull}, Immediately);
+                                        {this, &MetaEntrance::WarnIfDiskFull}, engine::Immediately);
 
     // Read the version to display and the channel (the app store or partner) into GlobalData. The start
     // continues when the channel is known.
     GetDisplayVersion();
     const auto continueStart = [self = engine::Ref(this)] {
-        if (self && self->metaLogic)
-            self->StartTask(TryUntilDone(self.Get(), &MetaEntrance::InitHostComponents));
+        if (self && self->metaLogic) self->StartTask(TryUntilDone(self.Get(), &MetaEntrance::InitMetaLogic));
     };
     GetChannel(continueStart);
 }
 
-/// Lets MetaLogic prepare its components. When it has done so, it starts the next stage, _InitClient().
-engine::Task<> MetaEntrance::InitHostComponents() {
+/// Lets MetaLogic prepare its components. MetaLogic then calls `startClient`, which begins the next stage of
+/// the start.
+engine::Task<> MetaEntrance::InitMetaLogic() {
     const auto startClient = [this] { StartTask(_InitClient()); };
+    // Store the task before awaiting it, because of the fault in g++ 12 that engine::Task describes.
     engine::Task<> init = metaLogic->OnComponentsInit(startClient);
     co_await std::move(init);
 }
@@ -149,11 +151,14 @@ static bool IsTemporary(const std::exception& error) {
     return dynamic_cast<const std::bad_alloc*>(&error) != nullptr;
 }
 
+/// Loads the session module. If the downloaded content can't be used, deletes it and loads the shipped
+/// module.
 engine::Task<> MetaEntrance::LoadSessionModule() {
     try {
         ResourceLoaderInit();
         co_return;
     } catch (const std::exception& error) {
+        // After a temporary error, keep the download. The caller asks the user whether to try again.
         if (IsTemporary(error)) throw;
         engine::LogException("Start", error);
         // Delete the damaged download, so that the next attempt uses the shipped content.
@@ -163,16 +168,15 @@ engine::Task<> MetaEntrance::LoadSessionModule() {
         });
     }
 
-    // This is the next attempt. If it fails as well, the caller asks the user what to do.
+    // Without a download, this loads the shipped module. If that fails, the caller asks the user what to do.
     ResourceLoaderInit();
 }
 
-/// Loads the session module, the downloaded code that continues the start.
 void MetaEntrance::InitAssetsManager(bool useLocalThirdparty, bool useLocalTelvo) {
     assetsManager->Init(domainDllName, domainPdbName, useLocalThirdparty);
     internalAssetsManager->Init(domainInternalDllName, domainInternalPdbName, useLocalTelvo);
 
-    // Load the session module from the client's own package.
+    // The session module is in the client's own package.
     constexpr bool IsInternal = true;
     internalAssetsManager->SetAssets(
         APPFramework::AssetsFactory::CreateAssets(metaLogic->InternalResDir(), IsInternal));
@@ -209,6 +213,7 @@ engine::Task<> MetaEntrance::QelComponentsSDKInit() {
     // If this function runs again after an error, the listener may have been added already.
     session->RemoveListener(listener);
     session->AddListener(listener);
+    // Let the application create the avatars of other players.
     session->onCustomInstantiatePlayerAvatar = {metaLogic.Get(),
                                                 &MetaCore::IMetaLogic::OnInstantiatePlayerAvatar};
     sdkInited = true;
@@ -222,11 +227,12 @@ void MetaEntrance::InitCloudController() {
         return;
     }
 
+    // These values are fixed: they don't depend on GlobalData::channel or on the environment.
     constexpr const char *Channel = "1", *OsVersion = "", *Stage = "online";
     ServiceManager::Get<ICloudControllerManager>()->Init(
         {environment->cloudcontrol_ip, environment->cloudcontrol_port}, metaLogic->AppId(),
         metaLogic->AppSecretId(), Channel, GetAppVersion(), engine::Device::Get().UniqueId(), OsVersion,
-        App::InternalTarget(), Stage, GetVersion());
+        App::InternalTarget(), Stage, /*clientHotFixVersion=*/GetVersion());
     m_cloudInitialised = true;
 }
 
@@ -250,9 +256,10 @@ engine::Task<> MetaEntrance::_InitQELBase() {
     core->metaCapabilityDomain = HttpProtocol::CUSTOM_CAPABILITY_DOMAIN();
     metaLogic->OnInitQELBase(*core);
 
-    // The task is already running if the SDK stage of the start is repeated after an error.
-    constexpr float RiskInterval = 1;
-    if (!m_riskTask.Running()) m_riskTask = StartTask(UpdateQELBaseRisk(RiskInterval));
+    // Send the data for fraud detection from now on. The task is already running if this stage of the start
+    // is repeated after an error.
+    constexpr float RiskIntervalSeconds = 1;
+    if (!m_riskTask.Running()) m_riskTask = StartTask(UpdateQELBaseRisk(RiskIntervalSeconds));
 
     co_await core->Init({metaLogic.Get(), &MetaCore::IMetaLogic::OnInitQELBaseError});
 }
@@ -298,8 +305,9 @@ void MetaEntrance::OnDestroyed() {
 void MetaEntrance::_QelComponentsUnInit() {
     if (metaLogic) metaLogic->OnComponentsUnInit();
     if (NetworkManager* session = GetComponent<NetworkManager>()) {
+        constexpr bool WithoutEvent = true;  // don't raise NetworkEvent::Disconnect
         session->RemoveListener({this, &MetaEntrance::_OnNetworkEvent});
-        session->Disconnect(/*force=*/true);
+        session->Disconnect(WithoutEvent);
     }
     _RemoveListener();
 
@@ -309,11 +317,12 @@ void MetaEntrance::_QelComponentsUnInit() {
     if (isRegistered) cloud->Dispose();
 }
 
-/// Resets the client without restarting it.
+/// Despite its name, resets a running client.
 void MetaEntrance::Initialize(bool keepLogin) {
     if (NetworkManager* session = GetComponent<NetworkManager>()) {
-        engine::CatchAndLog("Soft reset", [&] { session->Disconnect(/*force=*/true); });
-        session->unForbidTime = 0;
+        constexpr bool WithoutEvent = true;  // don't raise NetworkEvent::Disconnect
+        engine::CatchAndLog("Soft reset", [&] { session->Disconnect(WithoutEvent); });
+        session->unForbidTime = 0;  // no chat ban
     }
     m_chatBanCountdown.Stop();
     ClearAllResources(keepLogin);
@@ -323,6 +332,7 @@ void MetaEntrance::ClearAllResources(bool keepLogin) {
     GlobalData& data = GlobalData::Instance();
     const bool keepsAccount = data.bRestartFromAnonymous || keepLogin;
     if (keepsAccount) {
+        // The user stays signed in, but a lost connection to the world server may have set this to false.
         data.accountInfo->isLogin = true;
     } else {
         data.accountInfo->name = data.accountInfo->icon = "";
@@ -337,12 +347,13 @@ void MetaEntrance::ClearAllResources(bool keepLogin) {
 
 void MetaEntrance::Shutdown() { engine::Application::Get().Quit(); }
 
+/// Reconnects cloud control when the window gets the focus again.
 void MetaEntrance::OnFocus(bool focused) {
     engine::LogInfo("Grpc ===== OnApplicationFocus : {0}", focused);
-    // Ignore the focus at launch: the window gets it before cloud control, the remote configuration, has been
-    // initialised.
+    // Ignore the focus at launch: the window gets it before cloud control has been initialised.
     if (!focused || !m_cloudInitialised) return;
 
+    // Cloud control doesn't reconnect by itself.
     const auto reconnectIfStopped = [focused] {
         const auto cloud = ServiceManager::Get<ICloudControllerManager>();
         engine::LogInfo("Grpc ===== OnApplicationFocus: {0}  InvokeDelay isStarted:{1}", focused,
@@ -389,12 +400,12 @@ void ReadShippedFile(const std::string& name, std::function<void(const std::stri
         engine::LogWarning("Can't read the shipped file \"{0}\"", name);
         onRead("");
     };
+    // On some platforms, the location of a shipped file is a URL.
     VR::HttpClient::Get(PathUtils::GetStreamingFilePath(name), {}, onRead, onFailure);
 }
 
 }  // namespace
 
-/// Reads the number of the app store or partner into GlobalData, then calls `onFinish`.
 void MetaEntrance::GetChannel(std::function<void()> onFinish) {
     ReadShippedFile("channel.txt", [onFinish = std::move(onFinish)](const std::string& text) {
         const auto channel = engine::ParseInteger<int32_t>(text);
@@ -404,7 +415,6 @@ void MetaEntrance::GetChannel(std::function<void()> onFinish) {
     });
 }
 
-/// Reads the version to display into GlobalData, then calls `onFinish`.
 void MetaEntrance::GetDisplayVersion(std::function<void()> onFinish) {
     ReadShippedFile("displayversion.txt", [onFinish = std::move(onFinish)](const std::string& text) {
         GlobalData::Instance().displayVersion = text;

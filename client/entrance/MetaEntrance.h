@@ -58,10 +58,11 @@ public:
     engine::Task<> QelComponentsSDKInit();
     bool sdkInited = false;
 
-    /// Resets the client without restarting it: disconnects from the world server, and clears the user's
-    /// characters (roles), money and items. Also clears the account's id and token, unless `keepLogin` or
-    /// GlobalData::bRestartFromAnonymous is true.
+    /// Resets the client without restarting it: disconnects from the world server, then calls
+    /// ClearAllResources().
     void Initialize(bool keepLogin);
+    /// Clears the user's characters (roles), money and items. Also clears the account's id and token, unless
+    /// `keepLogin` or GlobalData::bRestartFromAnonymous is true.
     void ClearAllResources(bool keepLogin);
     static void Shutdown();
 
@@ -78,6 +79,8 @@ public:
     /// calls `onFinish`. The number comes from the shipped file "channel.txt", and is 0 if the file contains
     /// none.
     void GetChannel(std::function<void()> onFinish = nullptr);
+    /// Sets GlobalData::displayVersion to the text of the shipped file "displayversion.txt", then calls
+    /// `onFinish`.
     void GetDisplayVersion(std::function<void()> onFinish = nullptr);
     /// Returns the version of the downloaded content, or "0.0.0.0" if there is none.
     static std::string GetVersion();
@@ -90,11 +93,13 @@ public:
 
     void _AddListener();
     void _RemoveListener();
+    /// Connects to cloud control, the server for the remote configuration.
     void InitCloudController();
-    /// Loads the session module, the downloaded code that continues the start. If `useLocalThirdparty` is
-    /// true, the client uses the shipped files of the spaces' packages, even if it has downloaded newer ones.
-    /// `useLocalTelvo` does the same for the client's own package.
+    /// Loads the session module. If `useLocalThirdparty` is true, the client uses the shipped files of the
+    /// spaces' packages, even if it has downloaded newer ones. `useLocalTelvo` does the same for the client's
+    /// own package.
     void InitAssetsManager(bool useLocalThirdparty, bool useLocalTelvo);
+    /// Loads the session module: the downloaded one or, if there is none, the shipped one.
     void ResourceLoaderInit() { InitAssetsManager(false, false); }
     void ResourceLoaderReset() { assetsManager->Reset(); }
     /// Posts the result of a permission request on the message bus. Can be called on any thread.
@@ -103,11 +108,13 @@ public:
     // --- Login to the world server (NetworkEvents.cpp)
 
     static void Login(bool isDebug);
+    /// Connects to the world server at `DirectConnectIP`, without waiting in the login queue.
     void LoginDirect();
     static void SetReconnectTimeout(int32_t timeoutSec);
     /// Requests the addresses of the world servers in the developers' sandbox. If that fails, stores the
     /// reason in `errorTips` and `errorTipsReal`, and posts a CoreEvent of the type LoginFailed.
     void LoginDevelop(std::function<void(const RestApi::Protocol::DevelopResponse&)> onSuccessed);
+    /// Returns data for the login queue as JSON. The stage is "dev" or "online".
     static std::string LoginExtraInfo();
     static std::string LoginFailedFormat(int64_t status_code, int32_t error_code, const std::string& message,
                                          const std::string& error_tips);
@@ -118,7 +125,10 @@ public:
     /// Returns data about the device and the player as JSON. The native core sends it to the server, which
     /// uses it to detect fraud. If `whole` is false, most of the device's ids are left out.
     static std::string GetRiskJson(bool whole);
+    /// Returns the player's coordinates for GetRiskJson(), as "x_y_z" with two decimals each. Returns zeros
+    /// if there is no player.
     static std::string GetPlayerPosition();
+    /// Returns a hash of the player's id, or an empty text if there is no player.
     static std::string GetHasRoleId();
 
     // --- Component callbacks
@@ -136,13 +146,9 @@ public:
 private:
     void _QelComponentsInit();
     void AddThirdPersonCamera();
-    /// Lets the user point at the UI with lasers, and lets the detail of audiences depend on the distance
-    /// from the user's head.
     static void PrepareForHeadset();
-    engine::Task<> InitHostComponents();
+    engine::Task<> InitMetaLogic();
     engine::Task<> _InitClient();
-    /// Loads the session module. If the downloaded content can't be used, deletes it and loads the shipped
-    /// module.
     engine::Task<> LoadSessionModule();
     void WarnIfDiskFull(bool);
     engine::Task<> _InitQELBase();
@@ -164,7 +170,7 @@ private:
     /// Payload of CoreEvents of the type VoiceForbid. The same object is updated and posted each time.
     const std::shared_ptr<MetaCore::Message::VoiceForbid> m_chatBan =
         std::make_shared<MetaCore::Message::VoiceForbid>();
-    /// Whether cloud control, the remote configuration, has been initialised with the address of its server.
+    /// Whether cloud control has been initialised with the address of its server.
     bool m_cloudInitialised = false;
 };
 

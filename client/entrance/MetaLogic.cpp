@@ -35,6 +35,7 @@ void MetaLogic::OnCreated() {
     m_deployment = Deployment::Read();
 }
 
+/// Returns the address of a page on our web server. `path`: the part after the host name.
 const std::string& MetaLogic::PageAddress(std::string_view path) {
     // Keep the addresses, because callers get references to them.
     static std::map<std::string, std::string, std::less<>> pages;
@@ -49,27 +50,35 @@ engine::Task<> MetaLogic::WaitStepFinished() {
     co_await engine::Until([this] { return StepFinished; });
 }
 
+/// Prepares the back key and what scripts need, then calls `startClient` to continue the start.
 engine::Task<> MetaLogic::OnComponentsInit(std::function<void()> startClient) {
+    // Log lines of the DebugWrapper begin with this text.
     VR::DebugWrapper::identified = "[Vask]";
+    // Create the component that handles the back key.
     VR::Vask::KeyCodeManager::Instance()->Init();
+    // Prepare what scripts need.
     VR::Vask::ClientManager::InitCompatibility();
     if (startClient) startClient();
     co_await engine::NextFrame();
 }
 
+/// Changes the settings of the native core before it starts.
 void MetaLogic::OnInitQELBase(QELBase::Plugin::MainEntry& core) {
+    // Switch the native core's own log off.
     core.log = "0";
     core.logLevel = "-1";
     // Add a word by which the server recognises headsets. Other clients then show this user's hands.
     if (APPFramework::Utility::App::IsVR()) core.deviceName = core.deviceName.value_or("") + " (headset)";
 }
 
+/// Tells the user that the native core can't be started. Ends when the user wants to try again.
 engine::Task<> MetaLogic::OnInitQELBaseError() {
     // Only the report that is sent when the user quits contains this number.
     constexpr int ReportedRetries = 3;
     co_await HotfixUpdateErrorWindow::Create(ReportedRetries);
 }
 
+/// Runs the two scenes of the start. Ends when both have done their work.
 engine::Task<> MetaLogic::OnInitClient() {
     // The component of each scene, Welcome or MainProcess, sets `StepFinished` when its work is done.
     StepFinished = false;
@@ -95,14 +104,17 @@ void MetaLogic::OnAddListener() { VR::Vask::ClientManager::AddCompatibilityListe
 
 void MetaLogic::OnRemoveListener() { VR::Vask::ClientManager::RemoveCompatibilityListener(); }
 
+/// Called when the user's own player has been created.
 void MetaLogic::OnCreatePlayer() {
+    // Let scripts know the new player.
     VR::Vask::ClientManager::InitCompatibilityGlobalDataMe();
     // Read the id before posting the message, since its handlers may replace the player.
-    const uint64_t user = MetaCore::GlobalData::Instance().Me->playerInfo->UserId.value_or(0);
+    const uint64_t userId = MetaCore::GlobalData::Instance().Me->playerInfo->UserId.value_or(0);
     engine::MessageBus::Get().Post("GlobalDataMeCreated");
-    PostFlutterUserID(user);
+    PostFlutterUserID(userId);
 }
 
+/// Does the same as OnCreatePlayer(), but doesn't send the user's id again: it's still the same user.
 void MetaLogic::OnRefreshPlayer() {
     VR::Vask::ClientManager::InitCompatibilityGlobalDataMe();
     engine::MessageBus::Get().Post("GlobalDataMeCreated");

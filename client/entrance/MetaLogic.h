@@ -51,7 +51,7 @@ public:
     void OnCreatePlayer() override;
     void OnRefreshPlayer() override;
     void OnLoginStatusChanged() override;
-    /// Sends the user's id to the host application, which shows the client in its own window.
+    /// Sends the user's id to the host application.
     static void PostFlutterUserID(uint64_t userId);
 
     void OnCreated() override;

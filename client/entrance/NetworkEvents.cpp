@@ -29,7 +29,7 @@ namespace {
 struct ForwardedEvent {
     NetworkEvent event;
     const char* coreEvent;
-    /// See GlobalData::SendCoreEvent().
+    /// Whether the event concerns the scripts of spaces, and is therefore posted on their topic.
     bool global = false;
 };
 
@@ -56,7 +56,7 @@ constexpr ForwardedEvent ForwardedEvents[] = {
     {NetworkEvent::TaskActivityList, Events::TaskActivityList},
     {NetworkEvent::InstantiateNPC, Events::InstantiateNPC},
     {NetworkEvent::ScItemChangeUpd, Events::ScItemChangeUpd},
-    {NetworkEvent::SpaceChangeUpd, Events::SpaceParamChangeUpd, true},
+    {NetworkEvent::SpaceChangeUpd, Events::SpaceParamChangeUpd, /*global=*/true},
     {NetworkEvent::ChatMessageReceived, Events::OnReceiveChatMessage},
     {NetworkEvent::ChangeRoleNameNotify, Events::OnChangeRoleNameNotify},
     {NetworkEvent::RoleOnOrOffLine, Events::OnRoleOnOrOffLine},
@@ -69,8 +69,8 @@ void PostCoreEvent(const char* coreEvent, engine::Payload data, bool global = fa
     GlobalData::SendCoreEvent(coreEvent, std::move(data), global);
 }
 
-/// Connects or disconnects cloud control, the remote configuration. Called when the client has connected to
-/// the world server or disconnected from it.
+/// Connects cloud control when the client has connected to the world server, and disconnects it together with
+/// the client.
 void UpdateCloudConnection(bool isOnline) {
     const auto cloud = APPFramework::ServiceManager::Get<ICloudControllerManager>();
     const bool isUpToDate = cloud->IsStarted() == isOnline;
@@ -96,12 +96,13 @@ NetworkManager& Session() { return *NetworkManager::Instance(); }
 
 }  // namespace
 
+/// Posts an event of the NetworkManager as a CoreEvent, and does what else the event requires.
 void MetaEntrance::_OnNetworkEvent(NetworkEvent e, const engine::Payload& data) {
     using namespace MetaCore::Defines;
     const bool isIgnored = metaLogic && !metaLogic->OnNetworkEvent(e, data);
     if (isIgnored) return;
 
-    // Do this before the event is forwarded, so that its handlers see the new state.
+    // Update the login state before the event is forwarded, so that the event's handlers see the new state.
     if (e == NetworkEvent::Disconnect) GlobalData::Instance().SetIsLogin(false);
     for (const ForwardedEvent& forwarded : ForwardedEvents) {
         if (forwarded.event == e) PostCoreEvent(forwarded.coreEvent, data, forwarded.global);
@@ -178,7 +179,7 @@ void MetaEntrance::OnEntered(const engine::Payload& data, const char* message) {
     info.message = message;
     PostCoreEvent(Events::EnterWorldSpaceSuccessed, GlobalData::Instance().worldSpaceInfo);
 
-    // The user may have been banned from chat before entering.
+    // Count down a chat ban that began before the user entered.
     if (!m_chatBanCountdown.Running() && GlobalData::Instance().ChatForbid())
         m_chatBanCountdown = StartTask(CountDownChatBan());
 }
@@ -189,15 +190,16 @@ namespace {
 
 /// Sets the microphone to the state that it already has. This mutes or unmutes it when a chat ban begins or
 /// ends, because RtcClient only checks for a ban when the microphone is set.
-void UpdateMicrophoneMute() {
+void ApplyBanToMicrophone() {
     const auto voice = Rtc::RtcClient::Instance();
     voice->SetMicrophoneEnable(voice->GetMicrophoneEnable());
 }
 
 }  // namespace
 
+/// Called when the user has been banned from chat, and therefore also mustn't talk.
 void MetaEntrance::OnChatForbid() {
-    UpdateMicrophoneMute();
+    ApplyBanToMicrophone();
 
     // A new ban replaces the one that is being counted down.
     m_chatBanCountdown.Stop();
@@ -216,9 +218,11 @@ engine::Task<> MetaEntrance::CountDownChatBan() {
 
     Session().unForbidTime = 0;
     PostVoiceForbid(/*forbid=*/false, /*countdown=*/0);
-    UpdateMicrophoneMute();
+    ApplyBanToMicrophone();
 }
 
+/// Announces the beginning or the end of a chat ban, and how often the user has been banned. `countdown`:
+/// seconds until the ban ends.
 void MetaEntrance::PostVoiceForbid(bool forbid, int64_t countdown) {
     m_chatBan->forbid = forbid;
     m_chatBan->num = Session().forbidCnt;
@@ -241,7 +245,6 @@ void MetaEntrance::LoginDirect() {
 
 void MetaEntrance::SetReconnectTimeout(int32_t timeoutSec) { Session().SetReconnectTimeout(timeoutSec); }
 
-/// Requests the addresses of the world servers in the developers' sandbox.
 void MetaEntrance::LoginDevelop(std::function<void(const RestApi::Protocol::DevelopResponse&)> onSuccessed) {
     const auto onFailure = [self = engine::Ref(this)](int64_t, int32_t, const std::string& message) {
         if (!self) return;
@@ -263,12 +266,11 @@ std::string MetaEntrance::LoginFailedFormat(int64_t status_code, int32_t error_c
     return QEL::Login::LoginRestAPI::LoginFailedFormat(status_code, error_code, message, error_tips);
 }
 
-// ---- Facts for risk control
+// ---- Data for fraud detection
 
 std::string MetaEntrance::GetRiskJson(bool whole) {
     const MetaCore::DataCommon& device = MetaCore::DataAnalysis::Get().dataCommon;
     engine::JsonData facts;
-    // Data by which this very device can be recognised
     if (whole) {
         facts["c"] = device.cuid.value_or("");
         facts["i"] = device.imei1.value_or("");
@@ -300,7 +302,6 @@ std::string MetaEntrance::GetPlayerPosition() {
                           engine::ToText(position.z, 2));
 }
 
-/// Returns a hash of the player's id, or an empty text if there is no player.
 std::string MetaEntrance::GetHasRoleId() {
     const auto& me = GlobalData::Instance().Me;
     return me ? VR::Cryptography::MD5::Sum(engine::ToText(me->NetworkId)) : "";

@@ -25,6 +25,7 @@ struct LoadedAssets {
 };
 
 LoadedAssets& PreloadCache() {
+    // Never destroyed: the assets needn't be released when the process exits.
     static LoadedAssets& loaded = *new LoadedAssets;
     return loaded;
 }
@@ -67,6 +68,7 @@ void ScenePreload::End(const std::string& scene) {
     PreloadCache() = {};
 
     if (scene.empty()) return;
+    // SetText() writes a file, so only call it if the scene has changed.
     const bool isStored = scene == engine::Preferences::Get().GetText(LastSceneKey);
     if (!isStored) engine::Preferences::Get().SetText(LastSceneKey, scene);
 }

@@ -36,7 +36,7 @@ bool HasDotDot(std::string path) {
     return path.find("/../") != path.npos;
 }
 
-/// Returns the package servers of all environments.
+/// Returns the servers from which the client may download content packages, for all environments.
 std::vector<engine::Url> PackageServers() {
     std::vector<engine::Url> servers;
     const auto environments = APPFramework::ServiceManager::Get<Environment::Protocol::IEnvironmentManager>();
@@ -52,20 +52,22 @@ std::vector<engine::Url> PackageServers() {
 
 }  // namespace
 
+/// Returns an object that describes the content package in the folder `path`. `isInternal`: whether that is
+/// the client's own package, not one for a space.
 std::shared_ptr<APPFramework::Protocol::IAssets> TelvoAssetsCreator::CreateAssets(const std::string& path,
                                                                                   bool isInternal) {
     using APPFramework::Impl::VumAssets;
     // HotFixManager has already updated the client's own package, so it gets no download address here.
-    if (isInternal) return std::make_shared<VumAssets>(/*url=*/"", path, /*localConfig=*/true);
+    if (isInternal) return std::make_shared<VumAssets>(/*url=*/"", path, /*hasShippedVersion=*/true);
 
     const std::string address = RestApi::Protocol::HttpProtocol::CUSTOM_DEVELOP_CDN_DOMAIN() + "/" + path +
                                 "/" + APPFramework::Utility::App::Target();
-    return std::make_shared<VumAssets>(address, path, /*localConfig=*/false, PackageServerCheck());
+    return std::make_shared<VumAssets>(address, path, /*hasShippedVersion=*/false, PackageServerCheck());
 }
 
 engine::AddressCheck TelvoAssetsCreator::PackageServerCheck() {
-    return [packageServers = PackageServers()](const std::string& text) {
-        const auto address = engine::Url::Parse(text);
+    return [packageServers = PackageServers()](const std::string& packageAddress) {
+        const auto address = engine::Url::Parse(packageAddress);
         if (!address || !address->IsSecure() || HasDotDot(address->path)) return false;
         return std::ranges::any_of(packageServers,
                                    [&](const auto& server) { return LiesBelow(*address, server); });

@@ -12,8 +12,8 @@ using RestApi::Protocol::HttpProtocol;
 
 namespace {
 
-/// Returns whether this host serves our own pages. Our other servers don't count, because they also serve
-/// files that anybody can upload.
+/// Returns whether this host serves our own pages, which may have the user's cookies. Our other servers don't
+/// count, because they also serve files that anybody can upload.
 bool HasOurPages(const std::string& host) {
     for (const std::string& domain :
          {HttpProtocol::SHOP_DOMAIN(), HttpProtocol::VRFE_DOMAIN(), HttpProtocol::VR_WEB_DOMAIN()}) {
@@ -58,6 +58,7 @@ void WebView::SetWebViewCookie(int32_t type, const std::string& url, bool) {
 
 void WebView::ClearWebViewCookie() { WebPage::ClearCookies(WebStore::Panels); }
 
+/// Despite its name, leaves the cookies as they are.
 void WebView::InvalidateCookies(const std::vector<engine::WebCookie>& cookies) {
     engine::LogError("cookies.Length:{0}", cookies.size());
     for (const engine::WebCookie& cookie : cookies) engine::LogError("cookie: {0}", cookie.name);

@@ -40,6 +40,8 @@ void Register() {
 
 }  // namespace
 
+/// Registers the components of this folder, so that scenes can name them. Copies of objects lose the settings
+/// of components that aren't registered.
 void RegisterFacadeTypes() {
     Register<NetworkObject, NetworkAvatar, NetworkTransferNPC, NetworkSetting, NetworkSettingGlobal,
              NetworkManager, ClientManager, RtcClient, RtcManager, SelfPlayerBinder_VR,
@@ -64,7 +66,8 @@ void RegisterFacadeTypes() {
     Register<::UIEventListener, ::SliderEndDrag, ::UIDragEvent, ::GesturePanel, ::PlayerUI,
              ::TeleportLaserAutoHide, ::ImageAlphaAni, ::EnableMusic, ::LodGroupRefresh, ::DistanceChecker,
              ::NavOffMeshLinkUpdater, ::Test, ::SourceManage, ::AnimCtrlStore, ::AnimationComp,
-             ::AnimationExport, ::ModelEquipmentPart, ::DontLoadPrefabMark, ::FixedJoystick, ::AssetsCenter>();
+             ::AnimationExport, ::ModelEquipmentPart, ::DontLoadPrefabMark, ::FixedJoystick,
+             ::AssetsCenter>();
     Register<::nollo_jiqiren_controller, ::Item, ::BezierController, ::ChooseEnvironment>();
     Register<::ProcessPic, ::ProcessVideo, ::MovingCameraTargetAudience, ::RenderHIPStars>();
 }

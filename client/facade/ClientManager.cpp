@@ -18,6 +18,7 @@ namespace Core = Zuzi::QEL::MetaCore;
 // --- Start
 
 void ClientManager::InitCompatibility() {
+    // Scripts see every device as a phone.
     GlobalData::Instance().Platform = EnumPlatformType::MobilePhone;
     VR::Player::Instance()->Owner().GetOrAddComponent<PlayerThirdCamera>();
 }
@@ -48,6 +49,7 @@ namespace {
 
 using Record = std::shared_ptr<Core::Message::CoreEvent>;
 
+/// Passes an event of the client on to scripts.
 void OnCoreEvent(const Record& event) {
     if (!event) return;
     // Create the NetworkSetting before scripts get this event: they may ask it for the space's players.
@@ -55,6 +57,7 @@ void OnCoreEvent(const Record& event) {
     ClientManager::SendCoreEvent(event->type, event->data, /*global=*/true);
 }
 
+/// Passes an internal event of the client on to scripts.
 void OnInternalCoreEvent(const Record& event) {
     if (!event) return;
     using ClientType = Core::Message::CoreEventType;
@@ -65,7 +68,7 @@ void OnInternalCoreEvent(const Record& event) {
         return;
     }
 
-    // Scripts get the facade's NetworkPlayer instead of the client's own.
+    // The event contains the client's own NetworkPlayer. Scripts get the class for scripts instead.
     const auto player = event->data.GetShared<Core::NetworkPlayer>();
     if (!player) return;
     using ScriptType = Internal::Message::CoreEventType;
@@ -84,39 +87,37 @@ const engine::Delegate<void(const Record&)>& InternalHandler() {
     return handler;
 }
 
-/// Argument of the message bus: the call takes effect now, not in the next frame.
-constexpr bool Immediately = true;
-
 }  // namespace
 
 void ClientManager::AddCompatibilityListener() {
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Core::Message::Type::CoreEvent, GlobalHandler(), Immediately);
-    bus.Subscribe(Core::Message::Type::InternalCoreEvent, InternalHandler(), Immediately);
+    bus.Subscribe(Core::Message::Type::CoreEvent, GlobalHandler(), engine::Immediately);
+    bus.Subscribe(Core::Message::Type::InternalCoreEvent, InternalHandler(), engine::Immediately);
 }
 
 void ClientManager::RemoveCompatibilityListener() {
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Unsubscribe(Core::Message::Type::CoreEvent, GlobalHandler(), Immediately);
-    bus.Unsubscribe(Core::Message::Type::InternalCoreEvent, InternalHandler(), Immediately);
+    bus.Unsubscribe(Core::Message::Type::CoreEvent, GlobalHandler(), engine::Immediately);
+    bus.Unsubscribe(Core::Message::Type::InternalCoreEvent, InternalHandler(), engine::Immediately);
 }
 
 void ClientManager::SendCoreEvent(const std::string& type, const engine::Payload& data, bool global) {
-    // All events use the same object.
+    // All events use the same object, so listeners mustn't keep it.
     static const auto coreEvent = std::make_shared<CoreEvent>();
     // Number of events that are being sent: more than one if a listener has sent another event.
     static int depth = 0;
 
-    CoreEvent outer = std::exchange(*coreEvent, CoreEvent{type, data});
+    CoreEvent previous = std::exchange(*coreEvent, CoreEvent{type, data});
     ++depth;
     const char* topic = global ? ToString(Global::Message::Type::CoreEvent)
                                : ToString(Internal::Message::Type::InternalCoreEvent);
     engine::CatchAndLog(type, [&] { engine::MessageBus::Get().Post(topic, coreEvent); });
     --depth;
 
-    // A nested event has overwritten `coreEvent`. Restore the outer event for its remaining listeners.
+    // If a listener has sent this event, the previous event still has listeners that wait for it. Restore it
+    // for them.
     const bool isNested = depth > 0;
-    if (isNested) *coreEvent = std::move(outer);
+    if (isNested) *coreEvent = std::move(previous);
 }
 
 }  // namespace Telvo::VR::Vask

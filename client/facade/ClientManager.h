@@ -29,8 +29,8 @@ public:
 
     static void InitCompatibilityPlayerNaviController();
     static void InitCompatibilityPlayerJoystickController();
-    /// Posts an event to scripts. Listeners mustn't keep the CoreEvent after their call, because the next
-    /// event reuses the object.
+    /// Posts an event to scripts, on the topic for global events or on the one for internal events. Listeners
+    /// mustn't keep the CoreEvent after their call, because the next event reuses the object.
     static void SendCoreEvent(const std::string& type, const engine::Payload& data, bool global);
     RtcClient* GetRtcClient() const { return rtcClient.Get(); }
     RtcManager* GetRtcManager() const { return rtcManager.Get(); }

@@ -9,6 +9,7 @@ namespace Telvo::VR::Vask {
 using Topic = Global::Message::Type;
 
 void UICanvas::OnStarted() {
+    // Despite its name, `canvasW` is only half of the width.
     if (const auto* rectangle = engine::RectangleTransform::Of(Owner())) canvasW = rectangle->Size().x / 2;
 }
 
@@ -20,7 +21,8 @@ void UICanvas::Close(engine::SceneObject* window) {
     engine::MessageBus::Get().Post(ToString(Topic::UIClose), engine::Ref<engine::SceneObject>(window));
 }
 
-/// Adds the client's own BaseUI, with the settings that the scene has given to this component.
+/// Turns the object into a window, unless it is one already: adds BaseUI, the client's own component for
+/// windows, with the settings of this component.
 void VaskBaseUI::OnCreated() {
     using Zuzi::QEL::UI::Protocol::BaseUI;
     if (GetComponent<BaseUI>()) return;
@@ -32,6 +34,7 @@ void VaskBaseUI::OnCreated() {
     window->onOutsideClick = {this, [this] { onOutsideClick.Raise(); }};
     window->VRUiLocationType = VRUiLocationType;
     window->isSocketPanel = isSocketPanel;
+    // Only the window manager reads `windowConf`, so views that aren't windows keep the defaults.
     window->windowConf = uiMode == UIMode::Window ? windowConf : Zuzi::QEL::UI::Protocol::WindowConf();
 }
 

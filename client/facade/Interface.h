@@ -29,6 +29,7 @@ public:
     engine::Delegate<void(engine::ui::PointerData&)> onClick;
     engine::Ref<Zuzi::QEL::UI::Protocol::UIClickHandler> newUIClickHandler;
 
+    /// Calls `onClick` for each click that the client's own UIClickHandler on this object receives.
     void InitNewUIClickHandler();
     void OnPointerClick(engine::ui::PointerData&) override {}
 

@@ -5,9 +5,9 @@
 
 namespace Telvo::VR::Vask {
 
+/// Connects this object to its twin, the client's own NetworkAvatar on the same scene object. The twin does
+/// the work, so it gets everything that scripts have set here.
 void NetworkAvatar::InitNewNetworkAvatar() {
-    // The twin is the client's own NetworkAvatar on the same scene object. It does the work, so pass on to it
-    // what scripts have set here.
     CoreAvatar& twin = *Owner().GetOrAddComponent<CoreAvatar>();
     newNetworkAvatar = &twin;
     SetNetworkObject(&twin);
@@ -28,10 +28,13 @@ void NetworkAvatar::InitNewNetworkAvatar() {
     twin.OnStartMove = {this, [this] { OnStartMove.Raise(); }};
     twin.OnStopMove = {this, [this] { OnStopMove.Raise(); }};
     twin.OnBindSelf = {this, [this] { OnBindSelf.Raise(); }};
+    // Despite its name, a flag: whether the face must be created again.
     twin.OnFaceChanged = OnFaceChanged;
     twin.speedFactor = speedFactor;
     twin.IsSelf = IsSelf;
     twin.StaticId = StaticId;
+    // Let the avatar's animations use the new `modelAnim`. This also resets the twin's `speedFactor`, so the
+    // value from scripts has no effect.
     twin.RenewAnimation();
 }
 
@@ -40,11 +43,14 @@ const Defines::PlayerInfo& NetworkAvatar::PlayerInfomation() const {
     return newNetworkAvatar ? newNetworkAvatar->PlayerInfomation : none;
 }
 
+/// Connects this object to its twin, the client's own component, which asks the server to run the object's
+/// functions. `functionList` lists these, such as opening a door.
 void NetworkTransferNPC::OnCreated() {
     newNetworkTransferNPC = Owner().GetOrAddComponent<CoreNPC>();
     InitNewNetworkObject();
     newNetworkTransferNPC->OnEnter = OnEnter;
     newNetworkTransferNPC->functionList = functionList;
+    // Tell other scripts that this object exists.
     engine::MessageBus::Get().Post(Internal::Message::Type_NetworkTransferNPCAwake,
                                    engine::Ref<engine::SceneObject>(&Owner()));
 }

@@ -27,6 +27,7 @@ public:
     engine::Event<float> OnStartMoveSpeed;
     engine::Event<> OnBindSelf;
 
+    /// Whether the face has changed and must be created again.
     bool OnFaceChanged = true;
     std::string name;
     /// Returns the server's data about the player, which `newNetworkAvatar` has. Returns an empty PlayerInfo

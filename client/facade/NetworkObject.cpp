@@ -19,10 +19,11 @@ void CopyHook(const Hook& from, Hook& to, bool isFirstLink) {
 
 }  // namespace
 
-/// Connects this object to its twin, the client's own component on the same scene object. The twin talks to
-/// the server.
+/// Connects this object to its twin.
 void NetworkObject::InitNewNetworkObject() {
     CoreObject& twin = FindTwin();
+    // Scripts may call this again after they have changed a hook. Later calls copy neither null hooks nor
+    // `Inited`, because other code may have set these in the twin.
     const bool isFirstLink = m_linkedTwin != &twin;
     m_linkedTwin = &twin;
     SetNetworkObject(&twin);
@@ -47,7 +48,8 @@ void NetworkObject::FollowEvents(CoreObject& twin) {
         twin.OnStaticChanged.Subscribe({this, [this](bool isStatic) { IsStatic = isStatic; }})};
 }
 
-/// Copies the hooks that scripts have set here to the twin, which calls them.
+/// Copies the hooks (callbacks) that scripts have set here to the twin, which calls them. Null hooks are
+/// copied only the first time: later, other code may have set the twin's hook.
 void NetworkObject::CopyHooks(CoreObject& twin, bool isFirstLink) const {
     CopyHook(OnApplyTransform, twin.OnApplyTransform, isFirstLink);
     CopyHook(OnApplyScale, twin.OnApplyScale, isFirstLink);
@@ -60,8 +62,9 @@ void NetworkObject::CopyHooks(CoreObject& twin, bool isFirstLink) const {
 
 /// Gives this object and its twin the same ids and flags.
 void NetworkObject::CopyIds(CoreObject& twin, bool isFirstLink) {
-    // If a script adds this component to an object that already has an id from the server, copy the ids and
-    // flags from `twin`.
+    // Usually, the scene has set this object's ids and flags, and the twin gets them below. But a script may
+    // have added this component to an object that already has an id from the server. Then take over the
+    // twin's ids and flags first.
     const bool onlyTwinHasId = Id == 0 && twin.Id != 0;
     if (isFirstLink && onlyTwinHasId) {
         Id = twin.Id;
@@ -70,8 +73,7 @@ void NetworkObject::CopyIds(CoreObject& twin, bool isFirstLink) {
         IsStatic = twin.IsStatic;
     }
 
-    // Otherwise, copy them to the twin. Only the first call copies `Inited`, because the client may have
-    // changed it in the twin since then.
+    // Only the first call copies `Inited`: later, the client may have changed it in the twin.
     twin.Id = Id;
     twin.StaticId = StaticId;
     if (isFirstLink) twin.Inited = Inited;

@@ -69,8 +69,8 @@ public:
     /// Sends a text command to this object on the server. Calls InitNewNetworkObject() first if Twin() is
     /// null.
     void SendInteractionRequest(const std::string& cmd, Response response = nullptr);
-    /// Asks the server to make the user the owner of the object. If Twin() is null, calls `response` with
-    /// LocalError.
+    /// Asks the server to make the user the owner of the object. `response` gets the result, or LocalError if
+    /// Twin() is null.
     void SetOwner(Response response = nullptr);
     void DestorySelf();
 
@@ -92,8 +92,6 @@ protected:
     virtual CoreObject& FindTwin() { return *Owner().GetOrAddComponent<CoreObject>(); }
 
 private:
-    /// The next three functions are the steps of InitNewNetworkObject(). `isFirstLink`: whether this is the
-    /// first call for this twin.
     void FollowEvents(CoreObject& twin);
     void CopyHooks(CoreObject& twin, bool isFirstLink) const;
     void CopyIds(CoreObject& twin, bool isFirstLink);

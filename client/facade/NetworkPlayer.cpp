@@ -19,9 +19,11 @@ NetworkPlayer::NetworkPlayer(std::shared_ptr<CorePlayer> newPlayer)
       NetworkId(newNetworkPlayer->NetworkId),
       HashId(newNetworkPlayer->HashId),
       name(newNetworkPlayer->name().value_or("")) {
-    const auto& avatar = newNetworkPlayer->Avatar;
-    Avatar = avatar ? avatar->GetComponent<NetworkAvatar>() : nullptr;
-    if (Avatar) Avatar->Id = avatar->Id;
+    // `coreAvatar` is the client's own component, `Avatar` the component for scripts on the same object.
+    const auto& coreAvatar = newNetworkPlayer->Avatar;
+    Avatar = coreAvatar ? coreAvatar->GetComponent<NetworkAvatar>() : nullptr;
+    // Unlike other networked objects for scripts, `Avatar` doesn't copy this id itself.
+    if (Avatar) Avatar->Id = coreAvatar->Id;
 }
 
 void NetworkPlayer::RegistPlayerEvent() {
@@ -30,7 +32,6 @@ void NetworkPlayer::RegistPlayerEvent() {
          [this](bool isBound, const auto& vehicle) { OnBindStatusChanged(isBound, vehicle); }});
 }
 
-/// Returns a copy of the record for scripts.
 std::shared_ptr<VehicleBindInfo> NetworkPlayer::ToVehicleBindInfo(
     const std::shared_ptr<VehicleBindInfo>& info) {
     if (!info) return nullptr;
@@ -41,6 +42,7 @@ std::shared_ptr<VehicleBindInfo> NetworkPlayer::ToVehicleBindInfo(
     return copy;
 }
 
+/// Called when the player gets on a vehicle or leaves it.
 void NetworkPlayer::OnBindStatusChanged(bool isBindVehicle,
                                         const std::shared_ptr<VehicleBindInfo>& bindInfo) {
     BindInfo = ToVehicleBindInfo(bindInfo);

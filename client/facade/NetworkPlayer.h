@@ -37,9 +37,10 @@ public:
     bool IsSelf() const { return newNetworkPlayer->IsSelf; }
     bool GetNAppealNO(int64_t& va) const { return newNetworkPlayer->GetNAppealNO(va); }
 
+    /// From now on, keeps `BindInfo` and `bBindVehicle` up to date.
     void RegistPlayerEvent();
     void UnRegistPlayerEvent() { m_binding.End(); }
-    /// Returns a copy of `info`, because the client keeps changing the original.
+    /// Returns a copy of `info` for scripts, because the client keeps changing the original.
     static std::shared_ptr<VehicleBindInfo> ToVehicleBindInfo(const std::shared_ptr<VehicleBindInfo>& info);
     void OnBindStatusChanged(bool isBindVehicle, const std::shared_ptr<VehicleBindInfo>& bindInfo);
     /// Stops updating BindInfo and bBindVehicle. Make() and RegistPlayerEvent() start these updates; after

@@ -23,21 +23,23 @@ using CoreSetting = Zuzi::QEL::MetaCore::NetworkSetting;
 /// to `logMissing`.
 void Register(const std::vector<engine::Asset<engine::Template>>& templates,
               Zuzi::QEL::MetaCore::NetworkObjectTable& table, void (*logMissing)(const std::string& name)) {
-    for (const engine::Asset<engine::Template>& source : templates) {
-        if (!source) continue;
-        const auto object = source->Root().GetComponent<NetworkObject>();
+    for (const engine::Asset<engine::Template>& objectTemplate : templates) {
+        if (!objectTemplate) continue;
+        const auto object = objectTemplate->Root().GetComponent<NetworkObject>();
         if (!object) {
-            logMissing(source->Root().Name());
+            logMissing(objectTemplate->Root().Name());
             continue;
         }
         // This adds the client's own NetworkObject.
         object->InitNewNetworkObject();
+        // The client finds templates by static id and skin. Objects other than NPCs have the skin 0.
         const auto skin = CoreSetting::Instance()->NpcSkinId(object->Id);
-        table.ObjectPrefabsDict[{object->StaticId, skin}] = source;
+        table.ObjectPrefabsDict[{object->StaticId, skin}] = objectTemplate;
     }
 }
 
-/// Returns the inactive objects in the loaded scenes that have a static NetworkObject.
+/// Returns the inactive networked objects that are part of the loaded scenes. Those that were created from
+/// templates aren't static.
 std::vector<engine::Ref<engine::SceneObject>> FindInactiveObjects() {
     std::vector<engine::Ref<engine::SceneObject>> inactive;
     for (NetworkObject* object : engine::Scenes::Get().FindAll<NetworkObject>(/*withInactive=*/true)) {
@@ -47,17 +49,18 @@ std::vector<engine::Ref<engine::SceneObject>> FindInactiveObjects() {
 }
 
 /// Activates a networked object for a moment, so that its NetworkObject::OnCreated() connects it to the
-/// client.
+/// client: that adds a CoreObject, the client's own component, if there is none.
 void ConnectInactiveObject(const engine::Ref<engine::SceneObject>& object, CoreSetting& registry) {
-    // Whether `registry` has this object already, or will find it when it collects the scene's objects.
-    const bool isHandledByRegistry = object->GetComponent<NetworkObject::CoreObject>() || !registry.Inited;
+    // `registry` puts the scene's CoreObjects into its pool when it's initialised, but doesn't look for new
+    // ones later.
+    const bool hadCoreObject = object->GetComponent<NetworkObject::CoreObject>().Get() != nullptr;
+    const bool isPoolFilled = registry.Inited;
     object->SetActive(true);
     // Scripts that have run meanwhile may have destroyed the object.
     if (object) object->SetActive(false);
 
-    // SetActive(true) has added a CoreObject to this object. `registry` had collected the scene's CoreObjects
-    // before that, so add the new one to its pool here.
-    if (!object || isHandledByRegistry) return;
+    // If SetActive(true) has added a CoreObject too late for that, put it into the pool here.
+    if (!object || hadCoreObject || !isPoolFilled) return;
     if (const auto twin = object->GetComponent<NetworkObject::CoreObject>())
         registry.RecycleObject(twin.Get());
 }

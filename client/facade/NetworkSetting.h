@@ -23,8 +23,9 @@ public:
     /// Returns the other players in the space. Each call fills the same list again with new NetworkPlayer
     /// objects.
     const std::vector<std::shared_ptr<NetworkPlayer>>& GetAllPlayer();
-    /// Adds the templates in `ObjectPrefabs` to the client's own NetworkSetting. Also activates the scene's
-    /// inactive networked objects for a moment: NetworkObject::OnCreated() then connects them to the client.
+    /// Adds the templates in `ObjectPrefabs` to the client's own NetworkSetting, which creates this scene's
+    /// networked objects from them. Also activates the scene's inactive networked objects for a moment:
+    /// NetworkObject::OnCreated() then connects them to the client.
     void Init();
 
     void OnCreated() override;
@@ -45,6 +46,7 @@ public:
     bool Inited = false;
     engine::Ref<CoreSetting> newNetworkSettingGlobal;
 
+    /// Adds the templates in `ObjectPrefabs` to the client's own NetworkSetting.
     void Init();
 
     void OnCreated() override;

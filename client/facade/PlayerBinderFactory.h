@@ -30,16 +30,18 @@ class OtherPlayerBinder_MobilePhone : public OtherPlayerBinder {
 };
 
 struct PlayerBinderFactory {
+    /// If this is false, players with headsets get the same components as players with phones.
     inline static bool EnableVR = true;
 
-    /// The next two functions add the marker component for the platform `Type` and return it. They return
-    /// null if the object is null.
+    /// Marks the local player for scripts, by adding the component for the platform `Type`. Returns this
+    /// component, or null if there's no object.
     static engine::Component* AddSelfPlayerBinder(engine::SceneObject* Player, EnumPlatformType Type) {
         if (!Player) return nullptr;
         if (Type == EnumPlatformType::VR && EnableVR)
             return Player->AddComponent<SelfPlayerBinder_VR>().Get();
         return Player->AddComponent<SelfPlayerBinder_MobilePhone>().Get();
     }
+    /// Marks another player's avatar for scripts, in the same way.
     static engine::Component* AddOtherPlayerBinder(engine::SceneObject* Avatar, EnumPlatformType Type) {
         if (!Avatar) return nullptr;
         if (Type == EnumPlatformType::VR && EnableVR)

@@ -19,7 +19,7 @@ void PlayerJoystickController::SetNetAvatar(NetworkAvatar* value) {
         return;
     }
 
-    // `impl` needs the client's own component of the same avatar.
+    // `value` is the avatar's component for scripts, but `impl` needs the client's own.
     const auto avatar = value->Owner().GetComponentBelow<NetworkAvatar::CoreAvatar>(/*withInactive=*/true);
     impl->SetNetAvatar(avatar.Get());
 }
@@ -54,8 +54,8 @@ void PlayerJoystickController::SetPlayerMoveAndRotateState(bool moveState, bool 
 void PlayerThirdCamera::OnFrame() {
     if (!impl) return;
 
-    // Scripts set `_rotationX` and `_rotationY`. Pass on only new values: otherwise the user couldn't turn
-    // the camera.
+    // Scripts turn the camera by setting `_rotationX` and `_rotationY`. Apply each new value only once: in
+    // every frame, it would undo the turns that the user makes.
     if (_rotationX != m_lastPitch) {
         m_lastPitch = _rotationX;
         impl->rotationX = m_lastPitch;

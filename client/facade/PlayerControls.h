@@ -38,13 +38,17 @@ public:
     static bool playerIsCanMove() { return Core::playerIsCanMove(); }
     static void SetPlayerIsCanMove(bool value) { Core::SetPlayerIsCanMove(value); }
     NetworkAvatar* NetAvatar() const;
+    /// Sets the avatar of the user, who walks with the joystick.
     void SetNetAvatar(NetworkAvatar* value);
     engine::Transform* playerTrans() const { return impl ? impl->playerTrans().Get() : nullptr; }
     void SetPlayerTrans(engine::Transform* value);
 
+    /// Lets the player walk only on the floors of elevators, until SetMoveAll() is called.
     void SetMoveElevatorOnly();
     void SetMoveAll();
+    /// Posts UserJoyStickStop if the player walked in the last frame.
     void CheckPlayerSwitchStop();
+    /// Puts the player onto the ground below them, if there is any.
     void FixPlayerPosition();
     void SetPlayerTransform(engine::Vector3 position, const engine::Quaternion& rotation);
     bool IsContainOperationSet(UserInteractionOperationSet opt) const;

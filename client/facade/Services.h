@@ -14,10 +14,10 @@
 namespace QELBase::Compatibility {
 
 /// Gives scripts access to the implementation of a service, which has more functions than the interface.
-/// Instance() returns null if another class than `Service` implements the service.
 template <typename Service, typename Interface>
 class ServiceAccess {
 public:
+    /// Returns the client's service, or null if another class than `Service` implements it.
     static std::shared_ptr<Service> Instance() {
         if (!s_service)
             s_service =

@@ -15,7 +15,8 @@ namespace Telvo::VR::Vask {
 template <typename Core>
 class Forwarder : public engine::Component {
 protected:
-    /// Calls `method`, a member function of `Core`, and returns its result.
+    /// Calls `method` of the client's own singleton `Core`, and returns its result. Returns a default value,
+    /// such as 0, if that singleton doesn't exist.
     template <typename Method, typename... Args>
     static auto QueryCore(Method method, const Args&... args) {
         using Answer = std::remove_cvref_t<decltype((std::declval<Core&>().*method)(args...))>;

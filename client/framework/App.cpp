@@ -10,7 +10,7 @@ int App::Platform() {
             return WINDOWS;
         case engine::BuildProfile::Headset:
             return VR;
-        default:
+        default:  // BuildProfile::Phone
             return ANDROID;
     }
 }

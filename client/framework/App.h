@@ -12,8 +12,8 @@ class App : public VR::SingletonDontDestroy<App> {
 public:
     enum Type { VR = 1, ANDROID = 2, IOS = 3, WINDOWS = 4, OSX = 5 };
 
-    // All functions below depend on the setting `profile`, not on the real platform. Platform() returns a
-    // Type.
+    // All functions below depend on the setting `profile`, not on the real platform. Platform() returns
+    // WINDOWS, VR or ANDROID.
     static int Platform();
     /// Returns the platform's folder in the web addresses of content packages: "Windows" or "Android".
     static std::string Target();

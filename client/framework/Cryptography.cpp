@@ -28,13 +28,14 @@ std::string ShortenDesKey(const std::string& key) {
     return engine::ToUtf8(engine::ToUtf16(key).substr(0, 8));
 }
 
-/// Returns the result of `work`. If it throws, logs `complaint` with the error and returns an empty text.
-template <typename Work>
-std::string EmptyOnError(const char* complaint, Work&& work) {
+/// Returns the result of `convert`. If that throws, logs the error after `logPrefix`, and returns an empty
+/// text.
+template <typename Convert>
+std::string EmptyOnError(const char* logPrefix, Convert&& convert) {
     try {
-        return work();
+        return convert();
     } catch (const std::exception& error) {
-        APPFramework::Utility::LoggerUtils::LogError(std::string(complaint) + error.what());
+        APPFramework::Utility::LoggerUtils::LogError(std::string(logPrefix) + error.what());
         return "";
     }
 }
@@ -82,7 +83,7 @@ engine::RsaKey RSAHelper::ConvertFromPemPrivateKey(const std::string& pemFileCon
     const std::string bytes = DecodePem(pemFileConent, {"RSA PRIVATE KEY", "PRIVATE KEY"});
     const engine::RsaKey key = engine::ReadRsaPrivateKey(bytes);
 
-    // Check the size of the key itself, not the length of its encoding. The encoding omits leading zeros, so
+    // Unlike for a public key, don't check the length of the encoding: that omits leading zeros, so private
     // keys of the same size can differ in length.
     const size_t bits = engine::RsaSize(key) * 8;
     if (bits != 1024 && bits != 2048) throw engine::InvalidArgumentError(WrongSize);

@@ -11,11 +11,13 @@ void CoreEventManager::AddListener(const std::string& topic, const Protocol::Mes
     const bool isKnown = std::find(handlers.begin(), handlers.end(), handler) != handlers.end();
     if (!isKnown) handlers.push_back(handler);
 
+    // Do this for a known handler, too: the bus doesn't add it twice, but may activate it earlier.
     engine::MessageBus::Get().Subscribe(topic, handler, immediate);
 }
 
 void CoreEventManager::RemoveListener(const std::string& topic, const Protocol::MessageHandler& handler,
                                       bool immediate) {
+    // Forget the handler, so that ClearAllMessage() doesn't remove it again.
     if (auto* handlers = handlerMap.Find(topic)) std::erase(*handlers, handler);
 
     engine::MessageBus::Get().Unsubscribe(topic, handler, immediate);

@@ -18,8 +18,8 @@ class IEventManager : public IService {
 public:
     static Core::ServiceReferenceAttribute Reference() { return {"Event", "Manager"}; }
 
-    /// The next four functions take effect at the next MessageBus::Update(), or immediately if `immediate`
-    /// is true.
+    /// The next four functions take effect at the next MessageBus::Update(), or immediately if `immediate` is
+    /// true. RemoveListener() also removes handlers that weren't added through this manager.
     virtual void AddListener(const std::string& topic, const MessageHandler& handler) = 0;
     virtual void AddListener(const std::string& topic, const MessageHandler& handler, bool immediate) = 0;
     virtual void RemoveListener(const std::string& topic, const MessageHandler& handler) = 0;
@@ -29,7 +29,8 @@ public:
     /// returns.
     virtual void SendMessage(const std::string& topic, float delay = 0) = 0;
     virtual void SendMessageData(const std::string& topic, const engine::Payload& data, float delay = 0) = 0;
-    /// Removes the handlers that were added through this manager, but no others.
+    /// Removes the handlers that were added through this manager, but no others: immediately, or at the next
+    /// MessageBus::Update() if `immediate` is false.
     virtual void ClearAllMessage(bool immediate) = 0;
 };
 
@@ -53,6 +54,7 @@ public:
     void ClearAllMessage(bool immediate);
 
 private:
+    /// The handlers that were added through this manager, by topic.
     engine::OrderedMap<std::string, std::vector<Protocol::MessageHandler>> handlerMap;
 };
 

@@ -36,6 +36,7 @@ std::string FileUtils::GetFileMD5(const std::string& filePath) {
     try {
         return HashFile(filePath);
     } catch (const engine::FileError& error) {
+        // Throw the same error, with this function's name in front of its text.
         throw engine::FileError(error.Code(), std::string("GetFileMD5() fail,error:") + error.what());
     }
 }

@@ -10,7 +10,7 @@ public:
     /// Returns the file's MD5 as 32 lower-case hexadecimal digits. Throws a FileError if the file can't be
     /// read.
     static std::string GetFileMD5(const std::string& filePath);
-    /// Returns whether the file's MD5 equals `expectedMd5`. The comparison is case-sensitive. If the file
+    /// Returns whether the file's MD5 equals `expectedMd5`, which must be in lower-case digits. If the file
     /// can't be read, logs the error and returns false.
     static bool CheckFileMD5(const std::string& filePath, const std::string& expectedMd5);
     /// Returns whether `ex` is a FileError that was caused by a full disk.

@@ -14,7 +14,8 @@ std::string EscapeForbidden(const std::string& text) {
     return engine::PercentEncode(text, isAllowed);
 }
 
-/// Returns the part of an address that contains the parameters, such as "?page=2&size=10".
+/// Returns the part of an address that contains the parameters, such as "?page=2&size=10". They may be
+/// percent-encoded already, so only characters that an address can't contain are encoded.
 std::string BuildQuery(const HttpClient::Params& params) {
     std::string query;
     for (const auto& [key, value] : params) {
@@ -31,7 +32,7 @@ engine::Task<> RunRequest(engine::HttpCall call, HttpClient::HttpCallBack onRetu
     auto request = engine::HttpRequest::Send(std::move(call));
     co_await request;
     const engine::HttpAnswer answer = request->Answer();
-    // Release the request before a callback runs.
+    // `answer` is a copy, so the request needn't exist any more while a callback runs.
     request.reset();
 
     if (answer.Succeeded()) {
@@ -41,11 +42,12 @@ engine::Task<> RunRequest(engine::HttpCall call, HttpClient::HttpCallBack onRetu
     }
 }
 
-/// Starts a request as a task on the HttpClient. `url` is the address without parameters. `timeout` is in
-/// seconds; 0 or less means no timeout.
-void StartRequest(const std::string& url, engine::HttpCall call, int timeout,
+/// Starts a request as a task on the HttpClient. `baseUrl` is the address without parameters. If it's empty,
+/// sends nothing and calls `onError`. `timeout` is in seconds; 0 or less means no timeout.
+void StartRequest(const std::string& baseUrl, engine::HttpCall call, int timeout,
                   HttpClient::HttpCallBack onReturn, HttpClient::HttpCallBack onError) {
-    if (url.empty()) {
+    // Don't check `call.url`: it may contain parameters even if the caller has passed no address.
+    if (baseUrl.empty()) {
         if (onError) onError(HttpClient::URLNULLERRORMESSAGE);
         return;
     }

@@ -36,7 +36,7 @@ public:
         Open(std::ios::trunc);
     }
     void Append(const char* bytes, size_t count) {
-        errno = 0;
+        errno = 0;  // so that ThrowFileError() doesn't report an older error
         m_file.write(bytes, static_cast<std::streamsize>(count));
         m_file.flush();
         if (!m_file) ThrowFileError();
@@ -45,7 +45,7 @@ public:
 
 private:
     void Open(std::ios::openmode mode) {
-        errno = 0;
+        errno = 0;  // so that ThrowFileError() doesn't report an older error
         m_file.open(m_path, std::ios::binary | std::ios::out | mode);
         if (!m_file) ThrowFileError();
     }
@@ -107,6 +107,7 @@ void RequestRest(engine::HttpStream& stream, engine::HttpCall call, Target& targ
 /// the progress, from 0 to 1.
 void Download(const engine::HttpCall& call, const std::string& path, const std::function<bool()>& isCancelled,
               const std::function<void(float)>& onProgress) {
+    // The download may have been cancelled while it waited for an earlier one of the same file.
     if (isCancelled()) return;
     const std::chrono::milliseconds timeout(HttpFileLoader::TIME_OUT);
     Target target(path);
@@ -116,37 +117,40 @@ void Download(const engine::HttpCall& call, const std::string& path, const std::
     engine::HttpStream stream(timeout);
     RequestRest(stream, call, target);
 
-    const double total = static_cast<double>(target.Size() + stream.Length().value_or(0));
+    // The response contains only the part of the file that `target` doesn't have yet.
+    const uint64_t missingBytes = stream.Length().value_or(0);
+    const auto totalBytes = static_cast<double>(target.Size() + missingBytes);
     char piece[PieceSize];
     while (const size_t count = stream.Read(piece, sizeof piece)) {
         if (isCancelled()) return;
         target.Append(piece, count);
-        if (total > 0) onProgress(static_cast<float>(static_cast<double>(target.Size()) / total));
+        if (totalBytes > 0) onProgress(static_cast<float>(static_cast<double>(target.Size()) / totalBytes));
     }
 }
 
 }  // namespace
 
-/// Connects the thread of one download with the loader. Events that arrive after the download was cancelled
-/// are dropped.
-class HttpFileLoader::Connection {
+/// Connects the thread of one download with the loader on the main thread. Events that arrive after the
+/// download was cancelled are dropped.
+class HttpFileLoader::LoaderLink {
 public:
-    Connection(std::weak_ptr<HttpFileLoader> loader, std::shared_ptr<std::atomic<bool>> cancelled)
+    LoaderLink(std::weak_ptr<HttpFileLoader> loader, std::shared_ptr<std::atomic<bool>> cancelled)
         : m_loader(std::move(loader)), m_cancelled(std::move(cancelled)) {}
 
     bool IsCancelled() const { return m_loader.expired() || *m_cancelled; }
-    /// Calls `event` with the loader, on the main thread.
+    /// Calls `event` with the loader, on the main thread. Drops the event if the download was cancelled.
     template <typename Event>
     void Send(Event event) const {
         VR::Loom::QueueOnMainThread([loader = m_loader, cancelled = m_cancelled, event] {
             const auto receiver = loader.lock();
             const bool isWanted = receiver && !receiver->m_isDone && !*cancelled;
-            // A caller may have cancelled the download by setting `m_isDone`, which the download's thread
-            // doesn't see. So set the flag that it checks.
-            if (isWanted)
+            if (isWanted) {
                 event(*receiver);
-            else
+            } else {
+                // Tell the download's thread to stop. A caller may have cancelled the download by setting
+                // `m_isDone`, which the thread doesn't see.
                 *cancelled = true;
+            }
         });
     }
 
@@ -160,8 +164,8 @@ HttpFileLoader::HttpFileLoader(std::string fileUrl, std::string storePath, Heade
 
 std::shared_ptr<HttpFileLoader> HttpFileLoader::Create(std::string fileUrl, std::string storePath,
                                                        Headers headers) {
-    // Create the Loom component if it doesn't exist yet. The callbacks are queued for the main thread through
-    // Loom, although that also works without the component.
+    // This only creates Loom's component if there is none yet. The download works without it, because the
+    // queue for the callbacks belongs to the engine.
     VR::Loom::Current();
     if (fileUrl.empty()) throw engine::ArgumentMissingError("fileUrl");
     if (storePath.empty()) throw engine::ArgumentMissingError("storePath");
@@ -176,28 +180,31 @@ std::shared_ptr<HttpFileLoader> HttpFileLoader::Create(std::string fileUrl, std:
     return loader;
 }
 
+/// Downloads the file on a new thread. Cancels an earlier download of this loader.
 void HttpFileLoader::StartDownload() {
     engine::HttpCall call{.url = m_FileUrl, .secureOnly = true};
     for (const auto& [name, value] : m_Headers) call.headers.Set(name, value);
 
-    // Cancel the previous download, which may still be running. A caller may have stopped it by setting
-    // `m_isDone`, but Retry() has reset `m_isDone`, maybe before the thread noticed it.
+    // Cancel the previous download of this loader. Its thread may still be running if a caller has cancelled
+    // it just before Retry(). Each download has its own flag, so the new one isn't cancelled.
     if (m_cancelled) *m_cancelled = true;
     m_cancelled = std::make_shared<std::atomic<bool>>(false);
 
-    const Connection connection(weak_from_this(), m_cancelled);
-    std::thread([call, path = m_StorePath, connection, fileMutex = GetFileMutex(m_StorePath)] {
+    const LoaderLink loaderLink(weak_from_this(), m_cancelled);
+    std::thread([call, path = m_StorePath, loaderLink, fileMutex = GetFileMutex(m_StorePath)] {
+        // Wait until an earlier download has stopped writing to the file.
         const std::lock_guard lock(*fileMutex);
         LogThreadId(LogStep::OnDownloadThread);
-        RunDownload(call, path, connection);
+        RunDownload(call, path, loaderLink);
     }).detach();
 }
 
+/// Downloads the file on the calling thread, and reports the progress and the end to the loader.
 void HttpFileLoader::RunDownload(const engine::HttpCall& call, const std::string& path,
-                                 const Connection& connection) {
-    const auto isCancelled = [&] { return connection.IsCancelled(); };
+                                 const LoaderLink& loaderLink) {
+    const auto isCancelled = [&] { return loaderLink.IsCancelled(); };
     const auto onProgress = [&](float progress) {
-        connection.Send([progress](HttpFileLoader& loader) { loader.OnProgress(progress); });
+        loaderLink.Send([progress](HttpFileLoader& loader) { loader.OnProgress(progress); });
     };
 
     std::string error;
@@ -207,7 +214,7 @@ void HttpFileLoader::RunDownload(const engine::HttpCall& call, const std::string
         error = failure.what();
         LoggerUtils::LogError(error);
     }
-    connection.Send([error](HttpFileLoader& loader) { loader.OnEnded(error); });
+    loaderLink.Send([error](HttpFileLoader& loader) { loader.OnEnded(error); });
 }
 
 void HttpFileLoader::OnProgress(float progress) {
@@ -215,11 +222,13 @@ void HttpFileLoader::OnProgress(float progress) {
     if (m_onProgress) m_onProgress(process);
 }
 
+/// Called when the download has ended. `error` is empty after a success. There is no callback for failures:
+/// the task that waits for this loader reads ErrorMessage.
 void HttpFileLoader::OnEnded(const std::string& error) {
     ErrorMessage = error;
     m_isDone = true;
     if (!error.empty()) return;
-    process = 1;
+    process = 1;  // the progress: all of the file has arrived
     if (m_onComplete) m_onComplete();
 }
 

@@ -47,13 +47,12 @@ public:
     void Retry();
 
 private:
-    class Connection;
+    class LoaderLink;
 
     HttpFileLoader(std::string fileUrl, std::string storePath, Headers headers);
     void StartDownload();
-    /// Downloads the file on the calling thread, and reports progress and end to the loader.
     static void RunDownload(const engine::HttpCall& call, const std::string& path,
-                            const Connection& connection);
+                            const LoaderLink& loaderLink);
     void OnProgress(float progress);
     void OnEnded(const std::string& error);
 

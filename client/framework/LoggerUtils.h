@@ -27,7 +27,8 @@ public:
     static void LogError(std::string_view msg, std::string_view tag = "", Colour color = white) {
         FormatLog(engine::Severity::Error, msg, tag, color);
     }
-    /// Writes a log line. Ignores lines whose severity `type` isn't Log, Warning or Error.
+    /// Writes a line with the local time, the tag in its colour, and the message. Ignores lines whose
+    /// severity `type` isn't Log, Warning or Error.
     static void FormatLog(engine::Severity type, std::string_view msg, std::string_view tag, Colour color);
 };
 BOOST_DESCRIBE_ENUM(LoggerUtils::Colour, white, black, teal, cyan, lightblue, purple, orange, olive, brown,

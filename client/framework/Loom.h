@@ -19,6 +19,8 @@ public:
     /// Returns the component, which is created on first use. Returns null if the application isn't running.
     /// Main thread only.
     static engine::Maybe<Loom> Current();
+    /// Creates the component that Current() returns. Does nothing if it exists already, or if the application
+    /// isn't running.
     static void Initialize();
 
     /// Queues `action` for the main thread, which runs queued functions once a frame. `time` is the minimum

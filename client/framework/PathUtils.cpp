@@ -13,7 +13,7 @@ namespace {
 using engine::HostPlatform;
 
 /// Returns the network id of the signed-in player, or 0 if nobody is signed in. See PathUtils::SetPlayerId().
-uint64_t (*g_playerId)() = [] { return uint64_t{0}; };
+uint64_t (*g_getPlayerId)() = [] { return uint64_t{0}; };
 
 /// Returns the path of the folder for files that the user saves. Never change its names, not even
 /// "SavaDataAn": the client would no longer find what users have saved before.
@@ -62,6 +62,7 @@ std::string PathUtils::GetPersistentDataPath(const std::string& filename) {
 }
 
 std::optional<std::string> PathUtils::GetDataFromStreamingAssets(const std::string& filePath) {
+    // On some platforms, the location of a shipped file is a URL. HttpRequest reads URLs and paths.
     const auto request = engine::HttpRequest::Send({.url = filePath});
     const engine::HttpAnswer& answer = request->Wait();
     if (answer.Succeeded()) return answer.body;
@@ -82,9 +83,10 @@ std::string PathUtils::SaveDataFolderPath() {
 }
 
 std::string PathUtils::FolderUnderSaveData(const std::string& folderName) {
-    const std::string folder = SaveDataFolderPath() + "/" + std::to_string(g_playerId()) + "/" + folderName;
+    const std::string folder =
+        SaveDataFolderPath() + "/" + std::to_string(g_getPlayerId()) + "/" + folderName;
     engine::files::CreateFolder(folder);
     return folder;
 }
 
-void PathUtils::SetPlayerId(uint64_t (*playerId)()) { g_playerId = playerId; }
+void PathUtils::SetPlayerId(uint64_t (*getPlayerId)()) { g_getPlayerId = getPlayerId; }

@@ -13,8 +13,8 @@ public:
     /// platform. Read the file with GetDataFromStreamingAssets().
     static std::string GetStreamingFilePath(const std::string& filename);
     static std::string GetPersistentDataPath(const std::string& filename);
-    /// Returns the contents of a shipped file, and blocks until they are read. If that fails, logs a line and
-    /// returns std::nullopt.
+    /// Returns the contents of a shipped or downloaded file, and blocks until they are read. If that fails,
+    /// logs a line and returns std::nullopt.
     static std::optional<std::string> GetDataFromStreamingAssets(const std::string& filePath);
     static std::string GetAssetsPath(const std::string& name) { return "mobile/" + name; }
 };
@@ -27,6 +27,8 @@ class PathUtils {
 public:
     static std::string GetPersistentDataPath(const std::string& filename);
     static std::string SaveDataFolderPath();
+    /// Returns a folder of the signed-in player, or of player 0 if nobody is signed in. Creates it if it
+    /// doesn't exist.
     static std::string FolderUnderSaveData(const std::string& folderName);
     static std::string TexturesFolderPath() { return FolderUnderSaveData("Textures"); }
     static std::string VideosFolderPath() { return FolderUnderSaveData("Videos"); }
@@ -35,5 +37,5 @@ public:
 
     /// Sets the function that returns the network id of the signed-in player, or 0 if nobody is signed in.
     /// The player's folders are named after this id. Called by NetworkManager.
-    static void SetPlayerId(uint64_t (*playerId)());
+    static void SetPlayerId(uint64_t (*getPlayerId)());
 };

@@ -5,6 +5,7 @@
 #include "engine/base/Errors.h"
 
 SendBufManager& SendBufManager::Ins() {
+    // Never destroyed, so that other threads can use it until the process ends.
     static SendBufManager& manager = *new SendBufManager;
     return manager;
 }

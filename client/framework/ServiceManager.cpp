@@ -28,11 +28,14 @@ namespace {
 /// services' interfaces. They aren't type_info objects, since loaded modules may have different ones for the
 /// same interface.
 std::unordered_map<std::string, std::shared_ptr<Protocol::IServiceFetcher>>& Fetchers() {
+    // Never destroyed, so that it can be used until the process ends.
     static auto& fetchers = *new std::unordered_map<std::string, std::shared_ptr<Protocol::IServiceFetcher>>;
     return fetchers;
 }
 
+/// Returns the assemblies from AddAssembly().
 std::vector<Assembly>& Assemblies() {
+    // Never destroyed, so that it can be used until the process ends.
     static auto& assemblies = *new std::vector<Assembly>;
     return assemblies;
 }
@@ -47,33 +50,34 @@ void ServiceManager::RegisterServiceStatic() {
 
 void ServiceManager::RegisterServiceByAssembly(const Assembly& assembly) {
     for (const Core::FetcherClass& fetcher : assembly.fetchers) {
+        // Skip fetchers that don't say which service they create.
         const bool namesItsService = fetcher.provider.has_value();
         if (namesItsService) RegisterServiceInternal(fetcher, fetcher.make());
     }
 }
 
-void ServiceManager::RegisterServiceInternal(const Core::FetcherClass& fetcher,
+void ServiceManager::RegisterServiceInternal(const Core::FetcherClass& fetcherClass,
                                              std::shared_ptr<Protocol::IServiceFetcher> serviceFetcher) {
     if (!serviceFetcher) throw engine::ArgumentMissingError("serviceFetcher");
-    if (!fetcher.interfaceName) {
-        throw Core::CoreException("IServiceFetcher " + fetcher.fullName +
+    if (!fetcherClass.interfaceName) {
+        throw Core::CoreException("IServiceFetcher " + fetcherClass.fullName +
                                   " has no generic argument for IService.");
     }
-    const std::string& interface = *fetcher.interfaceName;
+    const std::string& interface = *fetcherClass.interfaceName;
     if (Fetchers().contains(interface)) {
         throw Core::CoreException("IService " + interface +
                                   " is already registered, please check ServiceProviderAttribute on " +
-                                  fetcher.fullName);
+                                  fetcherClass.fullName);
     }
-    if (!fetcher.reference) {
+    if (!fetcherClass.reference) {
         throw engine::NotImplementedError("IService " + interface +
                                           " does not specify ServiceReferenceAttribute!");
     }
-    if (!fetcher.provider) {
-        throw engine::NotImplementedError("IServiceFetcher " + fetcher.fullName +
+    if (!fetcherClass.provider) {
+        throw engine::NotImplementedError("IServiceFetcher " + fetcherClass.fullName +
                                           " does not specify ServiceProviderAttribute!");
     }
-    if (*fetcher.reference != fetcher.provider->Reference) {
+    if (*fetcherClass.reference != fetcherClass.provider->Reference) {
         throw Core::CoreException("IService serviceFetcher provided does not match IService.Reference.");
     }
     Fetchers()[interface] = std::move(serviceFetcher);

@@ -17,12 +17,16 @@ struct FetcherClass {
     /// Full name of the service's interface. If the fetcher class doesn't define the type `Interface`, this
     /// is std::nullopt, and the registration fails.
     std::optional<std::string> interfaceName;
+    /// Names of the service, as the interface's Reference() returns them. They must be the same as those in
+    /// `provider`, or the registration fails.
     std::optional<ServiceReferenceAttribute> reference;
     /// Result of the fetcher's Provider(), or std::nullopt if the class has no such function.
     /// RegisterServiceByAssembly() skips the class in that case.
     std::optional<ServiceProviderAttribute> provider;
     std::function<std::shared_ptr<Protocol::IServiceFetcher>()> make;
 
+    /// Describes the class `Fetcher`, so that its fetchers can be registered. What the class doesn't define
+    /// stays std::nullopt.
     template <typename Fetcher>
     static FetcherClass Of() {
         FetcherClass fetcher;
@@ -70,6 +74,9 @@ public:
     /// Registers the assembly's services. If one of them can't be registered, throws and skips the rest. The
     /// services before it stay registered.
     static void RegisterServiceByAssembly(const Assembly& assembly);
+    /// Registers a fetcher, the factory of a service, for the service's interface. `fetcherClass` describes
+    /// the fetcher. Throws if the description is incomplete, if fetcher and interface name different
+    /// services, or if the interface already has a fetcher.
     static void RegisterServiceInternal(const Core::FetcherClass& fetcherClass,
                                         std::shared_ptr<Protocol::IServiceFetcher> serviceFetcher);
     template <typename Fetcher>
@@ -84,6 +91,8 @@ public:
         if (!TryGet(service)) throw Core::CoreException("IService " + engine::TypeName<T>() + " not found.");
         return service;
     }
+    /// Sets `service` to the service with the interface T. If there is none, sets it to null and returns
+    /// false.
     template <typename T>
     static bool TryGet(std::shared_ptr<T>& service) {
         const auto fetcher =

@@ -4,15 +4,18 @@
 
 namespace Telvo::VR::detail {
 
+/// Returns the first component in the loaded scenes for which `isInstance` returns true, or null. Prefers
+/// components on active objects.
 engine::Component* SingletonPlace::Search(bool (*isInstance)(engine::Component&)) {
     engine::Component* firstOnActive = nullptr;
     engine::Component* firstOnInactive = nullptr;
     const auto searchObject = [&](engine::SceneObject& object) {
-        engine::Component*& first = object.ActiveInHierarchy() ? firstOnActive : firstOnInactive;
-        if (first) return;
+        // Remember only the first match on an active object, and the first one on an inactive object.
+        engine::Component*& firstMatch = object.ActiveInHierarchy() ? firstOnActive : firstOnInactive;
+        if (firstMatch) return;
         for (engine::Component* component : object.Components()) {
             if (isInstance(*component)) {
-                first = component;
+                firstMatch = component;
                 return;
             }
         }
@@ -21,12 +24,14 @@ engine::Component* SingletonPlace::Search(bool (*isInstance)(engine::Component&)
     return firstOnActive ? firstOnActive : firstOnInactive;
 }
 
+/// Returns the object to which the new instance will be added, and names it after the singleton's class.
+/// `survives`: whether a new object survives scene loads.
 engine::SceneObject& SingletonPlace::GetOrCreateObject(const std::string& typeName, bool survives) {
     const std::string name = "(singleton) " + typeName;
-    // `object` is where the last instance was found. Use it again if it still exists.
-    if (object) {
-        object->SetName(name);
-        return *object;
+    // If the object of the last instance still exists, use it again.
+    if (lastOwner) {
+        lastOwner->SetName(name);
+        return *lastOwner;
     }
 
     engine::SceneObject& created = *engine::SceneObject::Create(name);

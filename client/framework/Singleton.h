@@ -27,10 +27,11 @@ private:
 
 namespace detail {
 
-/// The current instance of a singleton that is a component, and the scene object on which it was found.
+/// The current instance of a singleton that is a component.
 struct SingletonPlace {
     engine::Ref<engine::Component> instance;
-    engine::Ref<engine::SceneObject> object;
+    /// The object on which an instance was last found. Creating an instance doesn't change this.
+    engine::Ref<engine::SceneObject> lastOwner;
 
     /// Returns the current instance. If there is none, looks for one in the loaded scenes, and creates one if
     /// that finds nothing. `survives`: whether a new instance survives scene loads.
@@ -45,6 +46,7 @@ struct SingletonPlace {
     }
 
 private:
+    /// Finds the instance in the loaded scenes, or creates it if there is none.
     template <typename T>
     void FindOrCreate(bool survives) {
         const auto isInstance = [](engine::Component& component) {
@@ -52,21 +54,17 @@ private:
         };
         instance = Search(isInstance);
         if (instance) {
-            object = &instance->Owner();
+            lastOwner = &instance->Owner();
             return;
         }
 
         engine::SceneObject& owner = GetOrCreateObject(engine::TypeName<T>(), survives);
+        const auto existing = owner.GetComponent<T>();
         // The new component may call its own Instance() while AddComponent() is still creating it. Search()
         // already finds it then, so no second one is created.
-        const auto found = owner.GetComponent<T>();
-        instance = found ? found : owner.AddComponent<T>();
+        instance = existing ? existing : owner.AddComponent<T>();
     }
-    /// Searches the loaded scenes for a component for which `isInstance` returns true. Prefers components on
-    /// active objects. Returns null if there is none.
     static engine::Component* Search(bool (*isInstance)(engine::Component&));
-    /// Returns the object for a new instance: the one on which the last instance was found, if it still
-    /// exists, otherwise a new one.
     engine::SceneObject& GetOrCreateObject(const std::string& typeName, bool survives);
 };
 
@@ -86,7 +84,7 @@ public:
     /// Makes the singleton forget this component, if it's the current instance. Doesn't destroy anything.
     void Destroy() {
         if (s_place.instance == this) s_place.instance = nullptr;
-        if (s_place.object == &Owner()) s_place.object = nullptr;
+        if (s_place.lastOwner == &Owner()) s_place.lastOwner = nullptr;
     }
 
     void OnDestroyed() override { Destroy(); }

@@ -6,8 +6,9 @@
 
 namespace Telvo::APPFramework::Utility {
 
-/// Returns the number that `target` contains. If its text isn't a number, logs `errorText` and returns
-/// `fallback`. For a null pointer to an object, returns `fallback` without logging anything.
+/// Returns the number that `target` contains. This can be a text, or another value whose text is parsed, such
+/// as a JSON node. If the text isn't a number, logs `errorText` and returns `fallback`. For a null pointer to
+/// another value than a text, returns `fallback` without logging anything.
 template <typename T>
 T Utils::Parse(const Target& target, const char* errorText, T fallback) {
     if (target.m_isNullObject) return fallback;
@@ -37,7 +38,7 @@ int64_t Utils::TryParseLong(const Target& target) {
 }
 float Utils::TryParseFloat(const Target& target) { return Parse<float>(target, "@WARNING ParseFloatError"); }
 
-/// Writes a ratio as a percentage with one decimal: 0.4567 gives "45.7%".
+/// Despite its name, formats a ratio instead of parsing one.
 std::string Utils::TryParsePerCent(float ratio) {
     // Round to tenths of a percent. Halves are rounded away from zero, as people expect.
     const double tenths = std::round(static_cast<double>(ratio) * 1000);
@@ -54,6 +55,7 @@ std::string Utils::TryParsePerCent(float ratio) {
 void Utils::DestoryAllChild(engine::Transform* target) {
     if (!target) return;
     engine::SceneObject& owner = target->Owner();
+    // Begin with the last child: Destroy() also removes the child from the list.
     for (size_t i = owner.ChildCount(); i-- > 0;) owner.Child(i).Destroy();
 }
 

@@ -38,6 +38,7 @@ public:
     private:
         friend class Utils;
 
+        /// Returns the text from which the number is parsed.
         template <typename T>
         static std::string TextOf(const T& thing) {
             if constexpr (requires { engine::ToText(thing); })

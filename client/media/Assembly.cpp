@@ -12,11 +12,18 @@
 
 namespace Telvo::Zuzi::QEL::MediaPlayer {
 
+namespace {
+
+/// Name of this module in the log.
+constexpr const char* MediaModule = "Telvo.Zuzi.QEL.MediaPlayer";
+
+}  // namespace
+
 class MediaPlayerManagerFetcher
     : public APPFramework::Core::ServiceFetcher<Protocol::IMediaPlayerManager, MediaPlayerManager> {};
 
 APPFramework::Assembly MediaServices() {
-    return APPFramework::Assembly::Of<MediaPlayerManagerFetcher>("Telvo.Zuzi.QEL.MediaPlayer");
+    return APPFramework::Assembly::Of<MediaPlayerManagerFetcher>(MediaModule);
 }
 
 void RegisterMediaTypes() {
@@ -28,7 +35,7 @@ void RegisterMediaTypes() {
     Spheral::RegisterWebViews();
     MediaPlayerManager::AddAssembly(
         ProviderAssembly::Of<Vidmo::VidmoProvider, Vidmo::AudioVidmoProvider, Cinevo::CinevoProvider>(
-            "Telvo.Zuzi.QEL.MediaPlayer"));
+            MediaModule));
 }
 
 }  // namespace Telvo::Zuzi::QEL::MediaPlayer

@@ -17,6 +17,7 @@ void ShowOnMesh(const engine::SceneObject& target, const engine::Asset<engine::T
 
     const engine::PropertyName name = material->MainTextureName();
     material->SetTexture(name, video);
+    // To flip the video, read it at 1 - v instead of the texture coordinate v.
     material->SetTextureScale(name, flip ? MediaPlayer::scaleFlip : engine::Vector2{1, 1});
     material->SetTextureOffset(name, flip ? engine::Vector2{0, 1} : engine::Vector2{});
 }

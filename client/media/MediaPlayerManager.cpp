@@ -9,6 +9,7 @@ namespace {
 /// Returns the modules that AddAssembly() has added, but whose providers ProviderTypes() hasn't registered
 /// yet.
 std::vector<ProviderAssembly>& AddedAssemblies() {
+    // Created on first use and never destroyed, so that it exists whenever a module needs it.
     static std::vector<ProviderAssembly>& assemblies = *new std::vector<ProviderAssembly>;
     return assemblies;
 }
@@ -19,11 +20,13 @@ void MediaPlayerManager::AddAssembly(ProviderAssembly assembly) {
     AddedAssemblies().push_back(std::move(assembly));
 }
 
-/// Returns all registered provider classes. Before that, registers those of the modules that AddAssembly()
-/// has added since the last call.
+/// Returns the classes of all providers. First, registers the providers of the modules that AddAssembly() has
+/// added since the last call.
 const MediaPlayerManager::Classes& MediaPlayerManager::ProviderTypes() {
+    // Never destroyed, since managers keep a reference to it.
     static Classes& classes = *new Classes;
     const std::vector<ProviderAssembly> added = std::exchange(AddedAssemblies(), {});
+    // In these log lines, "test provider" means any provider.
     for (const ProviderAssembly& assembly : added) {
         engine::LogInfo("{0}", assembly.name);
         for (const ProviderClass& provider : assembly.providers) {
@@ -40,6 +43,7 @@ const MediaPlayerManager::Classes& MediaPlayerManager::ProviderTypes() {
     return classes;
 }
 
+/// Creates the providers, the factories of media players. Does nothing from the second call on.
 void MediaPlayerManager::InitializeProviders() {
     if (_isInitialized) return;
     _isInitialized = true;
@@ -55,14 +59,16 @@ void MediaPlayerManager::InitializeProviders() {
     }
 }
 
+/// Returns the provider, a factory of media players, with that name. If there is none, returns the default
+/// that SetDefaultProvider() has set, or else the built-in one. Returns null only if there are no providers.
 Protocol::IMediaPlayerProvider* MediaPlayerManager::GetProvider(const std::string& name) {
     InitializeProviders();
     for (const std::string& candidate : {name, _defaultProvider, std::string(DefaultFallbackProvider)}) {
         if (const auto* provider = _providers.Find(candidate)) return provider->get();
     }
 
-    // Not even the default providers exist. Any other player is better than none.
     if (_providers.Empty()) return nullptr;
+    // Neither default exists. Any other provider is better than none.
     return _providers.begin()->second.get();
 }
 
@@ -75,7 +81,7 @@ engine::Maybe<MediaPlayer> MediaPlayerManager::CreateMediaPlayer(engine::SceneOb
         case PlayerType::PLAYER_X_AUDIO:
             return CreateMediaPlayer(go, "Vidmo_Audio");
     }
-    // No provider has an empty name, so this selects the default provider.
+    // Any other number selects the default provider, since no provider has an empty name.
     return CreateMediaPlayer(go, "");
 }
 

@@ -6,12 +6,13 @@
 
 namespace Telvo::Zuzi::QEL::MediaPlayer {
 
+/// Creates `player`, which does the actual work, and gives it this component's settings.
 void MetaMediaPlayer::OnStarted() {
     const auto manager = APPFramework::ServiceManager::Get<Protocol::IMediaPlayerManager>();
     player = manager->CreateMediaPlayer(Owner(), preferredProvider);
     if (!player) return;
 
-    if (!Allows(url)) url.clear();
+    if (!ApplyCheck(url)) url.clear();
     player->url = url;
     player->targets = targets;
     player->loop = loop;
@@ -31,9 +32,10 @@ void MetaMediaPlayer::OnStarted() {
 void MetaMediaPlayer::OnFrame() {
     if (!player) return;
 
-    // `url` may have been assigned directly. Pass on the new address, or take back a forbidden one.
+    // `url` may have been assigned without a call of Load(). Pass the new address on to the player. If the
+    // address isn't allowed, restore the old one.
     if (!UrlEquals(url, player->url)) {
-        if (Allows(url))
+        if (ApplyCheck(url))
             player->url = url;
         else
             url = player->url;
@@ -55,21 +57,21 @@ void MetaMediaPlayer::OnDestroyed() {
     player = nullptr;
 }
 
-bool MetaMediaPlayer::Allows(const std::string& address) {
+bool MetaMediaPlayer::ApplyCheck(const std::string& address) {
     const engine::AddressCheck check = Check();
-    // The player itself checks the addresses that a film leads to, such as redirect targets.
+    // The player needs the function for the addresses that a film leads to, such as redirect targets.
     if (player) player->allows = check;
     const bool isAllowed = !check || check(address);
     if (isAllowed) return true;
 
-    // Players that have no film yet have an empty address. That isn't worth a warning.
+    // An empty address only means that there is no film yet.
     if (!address.empty())
         engine::LogWarning("{0} isn't allowed to play {1}", Owner().Name(), engine::WithoutSecrets(address));
     return false;
 }
 
 void MetaMediaPlayer::Load(const std::string& address) {
-    if (!Allows(address)) return;
+    if (!ApplyCheck(address)) return;
     url = address;
     if (player) player->Load(url);
 }
@@ -110,7 +112,7 @@ bool MetaMediaPlayer::UrlEquals(const std::string& url, const std::string& other
     const bool isShippedPath = url.find("://") == url.npos;
     if (isShippedPath) return ShippedMediaPath() + "/" + url == otherUrl;
 
-    // A file:// address means the same film as the file's path.
+    // Compare only the path of a file:// address.
     constexpr std::string_view FileScheme = "file://";
     std::string path = url;
     for (size_t scheme = path.find(FileScheme); scheme != path.npos; scheme = path.find(FileScheme))

@@ -53,10 +53,10 @@ public:
     engine::Asset<engine::Texture> GetVideoTexture() const;
     bool RequiresVerticalFlip() const;
 
-    /// Returns true if Check() allows this address; otherwise logs a warning. Forbidden addresses are never
-    /// played, whether they were passed to Load() or assigned to `url`. Also stores the check in
-    /// `player->allows`.
-    bool Allows(const std::string& address);
+    /// Stores the result of Check() in `player->allows`. Returns true if this check allows `address`;
+    /// otherwise logs a warning. Forbidden addresses are never played, whether they were passed to Load() or
+    /// assigned to `url`.
+    bool ApplyCheck(const std::string& address);
     /// Returns true if both addresses are equal or mean the same file. `url` may be a file:// address or a
     /// path in the folder of shipped content, and `otherUrl` the file's full path.
     static bool UrlEquals(const std::string& url, const std::string& otherUrl);

@@ -37,6 +37,7 @@ constexpr float TeleportDistance = 0.9f;
 /// A foot whose direction is wrong by this many degrees counts as one metre out of place.
 constexpr float DegreesPerMetre = 220;
 
+/// Returns the sign of the x axis on one side of the body: 0 is the left side, 1 the right side.
 float OutwardSign(size_t side) { return side == 0 ? -1.0f : 1.0f; }
 Quaternion YawRotation(float degrees) { return Quaternion::Euler({0, degrees, 0}); }
 float HeadingOf(Vector3 forward) { return std::atan2(forward.x, forward.z) * engine::RadiansToDegrees; }
@@ -51,56 +52,61 @@ Vector3 FacingOf(const Quaternion& head) {
 }
 
 /// Inverse kinematics for a limb of two bones, such as an arm. The limb reaches from `start` to `end`, or as
-/// close to `end` as possible. `first`, `second`: lengths of the bones. The joint between them, such as the
-/// elbow, points in the direction `towards`.
+/// close to `end` as possible. `upperLength`, `lowerLength`: lengths of the bones. The joint between them,
+/// such as the elbow, points in the direction `bendDirection`.
 struct TwoBoneIK {
     Vector3 upper, lower;  // vectors from joint to joint
     Vector3 hinge;         // axis about which the joint between the bones bends
 
-    TwoBoneIK(Vector3 start, Vector3 end, float first, float second, Vector3 towards) {
+    TwoBoneIK(Vector3 start, Vector3 end, float upperLength, float lowerLength, Vector3 bendDirection) {
         const Vector3 reach = end - start;
         const Vector3 along = reach.Normalised();
-        const Vector3 aside = engine::ProjectOnPlane(towards, along).Normalised();
+        const Vector3 aside = engine::ProjectOnPlane(bendDirection, along).Normalised();
 
         // The bones can neither fold up nor stretch completely.
-        const float shortest = std::abs(first - second) + 0.02f;
-        const float longest = (first + second) * 0.9995f;
+        const float shortest = std::abs(upperLength - lowerLength) + 0.02f;
+        const float longest = (upperLength + lowerLength) * 0.9995f;
         const float length = std::clamp(reach.Length(), shortest, longest);
 
         // The law of cosines tells how far along the limb its middle joint is, and how far beside it.
-        const float jointAlong = (first * first - second * second + length * length) / (2 * length);
-        const float jointAside = std::sqrt(std::max(first * first - jointAlong * jointAlong, 0.0f));
+        const float upperSquared = upperLength * upperLength, lowerSquared = lowerLength * lowerLength;
+        const float jointAlong = (upperSquared - lowerSquared + length * length) / (2 * length);
+        const float jointAside = std::sqrt(std::max(upperSquared - jointAlong * jointAlong, 0.0f));
         upper = along * jointAlong + aside * jointAside;
         lower = along * length - upper;
         hinge = Cross(along, aside);
     }
 };
 
-/// Returns the rotation for one of a limb's two bones. In the resting body, the bone points in the direction
-/// `rest`, and the limb's elbow or knee points towards `restsTowards`. In the new pose, the bone points in
-/// `direction`, and the elbow or knee bends about the axis `hinge`.
-Quaternion BoneRotation(Vector3 rest, Vector3 restsTowards, Vector3 direction, Vector3 hinge) {
-    return Quaternion::LookRotation(direction, hinge) *
-           Quaternion::LookRotation(rest, Cross(rest, restsTowards)).Inverse();
+/// Returns the rotation that makes one of a limb's two bones point in `direction`, while the elbow or knee
+/// bends about the axis `hinge`. `rest`, `restBendDirection`: directions of the bone and of the elbow or knee
+/// while no bone is rotated.
+Quaternion BoneRotation(Vector3 rest, Vector3 restBendDirection, Vector3 direction, Vector3 hinge) {
+    const Vector3 restHinge = Cross(rest, restBendDirection);
+    const Quaternion resting = Quaternion::LookRotation(rest, restHinge);
+    const Quaternion posed = Quaternion::LookRotation(direction, hinge);
+    return posed * resting.Inverse();
 }
 
-/// Returns the direction in which the right elbow points if the hand is in direction `along` from the
-/// shoulder. Both directions are relative to the chest. The elbow points back if the arm hangs, down if the
-/// arm is stretched forward, and to the side if the arm is raised.
-Vector3 RightElbowDirection(Vector3 along) {
-    const Vector3 turnedWithArm = Quaternion::FromTo({0, -1, 0}, along) * Vector3{0.4f, 0, -1};
+/// Returns the direction in which the right elbow points, given the direction from the shoulder to the hand.
+/// Both are relative to the chest. The elbow points back if the arm hangs, down if the arm is stretched
+/// forward, and to the side if the arm is raised.
+Vector3 RightElbowDirection(Vector3 toHand) {
+    const Vector3 down{0, -1, 0}, ifHanging{0.4f, 0, -1};
+    const Vector3 turnedWithArm = Quaternion::FromTo(down, toHand) * ifHanging;
     const Vector3 ifLowered = turnedWithArm + Vector3{0, -0.5f, 0};
     const Vector3 ifRaised{0.8f, 0, 0.5f};
-    const float raisedShare = engine::EaseInOut(engine::Clamp01(along.y * 1.6f - 0.4f));
+    // Blend between 14 and 61 degrees above the horizontal. `toHand.y` is the sine of this angle.
+    const float raisedShare = engine::EaseInOut(engine::Clamp01(toHand.y * 1.6f - 0.4f));
     return Lerp(ifLowered, ifRaised, raisedShare);
 }
 
 /// Does the same as RightElbowDirection() for the arm on either side.
-Vector3 ElbowDirection(size_t side, Vector3 along) {
+Vector3 ElbowDirection(size_t side, Vector3 toHand) {
     // Mirror both directions of a left arm.
     const float outward = OutwardSign(side);
-    along.x *= outward;
-    Vector3 elbow = RightElbowDirection(along);
+    toHand.x *= outward;
+    Vector3 elbow = RightElbowDirection(toHand);
     elbow.x *= outward;
     return elbow;
 }
@@ -114,7 +120,7 @@ float TwistOf(const Quaternion& rotation, Vector3 axis) {
 }  // namespace
 
 void BodyIK::AddPlatformMotion(const PlatformMotion& motion) {
-    m_motion = motion;
+    m_motion = motion;  // only for Motion()
     m_carriedSecondsLeft = CarriedSeconds;
 
     // Feet and hips are stored in world space, so they have to be moved along.
@@ -123,56 +129,57 @@ void BodyIK::AddPlatformMotion(const PlatformMotion& motion) {
     };
     for (Leg& leg : m_legs) {
         carry(leg.position);
-        carry(leg.from);
+        carry(leg.stepStart);
         leg.rotation = motion.turn * leg.rotation;
-        leg.facedFrom = motion.turn * leg.facedFrom;
+        leg.stepStartRotation = motion.turn * leg.stepStartRotation;
     }
-    m_facing = motion.turn * m_facing;
+    m_hipFacing = motion.turn * m_hipFacing;
 }
 
 void BodyIK::OnAfterFrame() {
-    if (!IsReady()) return;
+    if (!FindBody()) return;
     const float seconds = engine::FrameTime();
     FollowRoot(seconds);
-    UpdateCarriedShare(seconds);
+    UpdateAnimatorShare(seconds);
     ReadAnimatorPose();
 
     Pose eyes = SmoothedPose(*m_avatar->HeadAnchor);
     ScaleToEyeHeight(eyes.position.y, seconds);
     // A carried avatar's legs have the animator's pose. Move the head up and down with the hips of that pose.
-    eyes.position.y += m_hipRise * m_carriedShare;
+    eyes.position.y += m_hipRise * m_animatorShare;
 
     TurnHips(eyes.rotation, seconds);
     BendSpine(eyes);
-    BendArm(0, m_avatar->LeftHandAnchor);
-    BendArm(1, m_avatar->RightHandAnchor);
+    BendArm(Left, m_avatar->LeftHandAnchor);
+    BendArm(Right, m_avatar->RightHandAnchor);
     StepFeet(seconds);
-    for (const size_t side : {0, 1}) BendLeg(side);
+    for (const size_t side : {Left, Right}) BendLeg(side);
 }
 
 // --- Finding the bones and reading their pose
 
-bool BodyIK::IsReady() {
+/// Finds the avatar and the bones, unless they are known. Returns whether the body can be posed.
+bool BodyIK::FindBody() {
     if (!m_avatar) m_avatar = GetComponent<NetworkAvatar>();
     if (!root || !m_avatar || !m_avatar->HeadAnchor) return false;
     if (m_searchedRoot != root) FindBones();
-    // FindBones() leaves the hips null if any bone is missing.
+    // The hips are null if FindBones() has missed any bone.
     return static_cast<bool>(m_hips.transform);
 }
 
+/// Finds all bones below `root`, and measures the body. Sets the hips to null if any bone is missing.
 void BodyIK::FindBones() {
     m_searchedRoot = root;
-    // Zero means that the next pose is the first one; see IsFirstPose().
-    m_facing = {};
+    m_hipFacing = {};  // makes IsFirstPose() return true
     m_hasAllBones = true;
 
     FindTrunk();
-    for (const size_t side : {0, 1}) {
-        const std::string prefix = side == 0 ? "left_" : "right_";
+    for (const size_t side : {Left, Right}) {
+        const std::string prefix = side == Left ? "left_" : "right_";
         FindArm(m_arms[side], prefix);
         FindLeg(m_legs[side], prefix);
     }
-    m_eyeHeight =
+    m_modelEyeHeight =
         m_hipHeight + (m_spine.offset + m_chest.offset + m_neck.offset + m_head.offset + m_eyeOffset).y;
 
     if (!m_hasAllBones) m_hips.transform = nullptr;
@@ -187,7 +194,7 @@ void BodyIK::FindTrunk() {
 
     const Bone left = FindBone("left_whole_eye");
     const Bone right = FindBone("right_whole_eye");
-    if (!m_hasAllBones) return;
+    if (!m_hasAllBones) return;  // FindBone() has missed one
     // Convert the eyes' world positions, since their local positions are relative to the face, not to the
     // head.
     const Vector3 eyes = (left.transform->Position() + right.transform->Position()) / 2;
@@ -200,25 +207,27 @@ void BodyIK::FindArm(Arm& arm, const std::string& prefix) {
     arm.lower = FindBone(prefix + "lower_arm");
     arm.hand = FindBone(prefix + "hand");
 
-    // The palm and the direction of the fingers follow from the first joints of middle finger and thumb.
+    // Positions of the fingers' first joints, relative to the wrist. The palm's middle is just before them.
     const Vector3 fingers = FindBone(prefix + "middle_1").offset;
     const Vector3 thumb = FindBone(prefix + "thumb_1").offset;
     arm.palm = fingers * 0.8f;
     arm.grip = Quaternion::LookRotation(fingers, thumb);
 }
 
-/// Also measures the heights of ankles and hips.
+/// Finds the bones of a leg. Also measures the heights of ankles and hips, which are the same on both sides.
 void BodyIK::FindLeg(Leg& leg, const std::string& prefix) {
     leg.upper = FindBone(prefix + "upper_leg");
     leg.lower = FindBone(prefix + "lower_leg");
     leg.foot = FindBone(prefix + "foot");
 
+    // Offset from the ankle. The toes are below it, so `toes.y` is negative.
     const Vector3 toes = FindBone(prefix + "toes").offset;
-    leg.toes = toes.z;
+    leg.toeDistance = toes.z;
     m_ankleHeight = ToeJointHeight - toes.y;
     m_hipHeight = m_ankleHeight - (leg.upper.offset + leg.lower.offset + leg.foot.offset).y;
 }
 
+/// Returns the bone of this name below `root`. If there is none, logs a warning and clears `m_hasAllBones`.
 BodyIK::Bone BodyIK::FindBone(const std::string& name) {
     engine::Transform* found = nullptr;
     root->Owner().Walk(/*withInactive=*/true, [&](engine::SceneObject& object) {
@@ -235,15 +244,15 @@ BodyIK::Bone BodyIK::FindBone(const std::string& name) {
 /// Resets the bones that no animation clip moves. Otherwise they would keep this component's pose while it is
 /// disabled.
 void BodyIK::ResetBones() {
-    m_facing = {};
-    for (const Bone* bone :
-         {&m_neck, &m_arms[0].shoulder, &m_arms[0].hand, &m_arms[1].shoulder, &m_arms[1].hand}) {
+    m_hipFacing = {};  // makes IsFirstPose() return true
+    Arm &left = m_arms[Left], &right = m_arms[Right];
+    for (const Bone* bone : {&m_neck, &left.shoulder, &left.hand, &right.shoulder, &right.hand}) {
         if (bone->transform) bone->transform->SetLocalRotation({});
     }
 }
 
-/// Reads the position and rotation of `root`. Also updates `m_turnLag`: other players' turns arrive only
-/// twice a second, so their bodies lag behind and turn smoothly.
+/// Reads the position and rotation of `root`. Other players' turns arrive only twice a second, so their
+/// bodies follow smoothly: `m_turnLag` is the angle by which a body still lags behind.
 void BodyIK::FollowRoot(float seconds) {
     const Quaternion formerRotation = m_rootRotation;
     m_rootPosition = root->Position();
@@ -254,12 +263,12 @@ void BodyIK::FollowRoot(float seconds) {
     m_turnLag = turnsAtOnce ? 0 : EaseTurn(m_turnLag - turned, seconds);
 }
 
-/// Blends the legs' pose to the animator's pose while the avatar is carried, and back afterwards.
-void BodyIK::UpdateCarriedShare(float seconds) {
+/// Blends the legs' pose to the animator's pose while something carries the avatar, and back afterwards.
+void BodyIK::UpdateAnimatorShare(float seconds) {
     m_carriedSecondsLeft -= seconds;
-    const bool isCarried = m_carriedSecondsLeft > 0 && m_avatar->modelAnim;
-    const float sharePerSecond = isCarried ? CarriedBlendPerSecond : -CarriedBlendPerSecond;
-    m_carriedShare = engine::Clamp01(m_carriedShare + sharePerSecond * seconds);
+    const bool usesAnimator = m_carriedSecondsLeft > 0 && m_avatar->modelAnim;
+    const float sharePerSecond = usesAnimator ? CarriedBlendPerSecond : -CarriedBlendPerSecond;
+    m_animatorShare = engine::Clamp01(m_animatorShare + sharePerSecond * seconds);
 }
 
 /// Reads how the animator has posed the hips and feet.
@@ -274,7 +283,7 @@ float BodyIK::EaseTurn(float degreesLeft, float seconds) {
     constexpr float LargestSpeed = 320, SpeedPerDegree = 9;
     constexpr float Negligible = 0.2f;  // degrees
 
-    degreesLeft = SignedDegrees(degreesLeft);
+    degreesLeft = SignedDegrees(degreesLeft);  // turn the shorter way round
     const float angle = std::abs(degreesLeft);
     const float step = std::min(angle * SpeedPerDegree, LargestSpeed) * seconds;
     const bool isDone = angle < Negligible || step >= angle;
@@ -285,6 +294,8 @@ BodyIK::Pose BodyIK::PoseOf(const engine::Transform& anchor) const {
     return {PointToRoot(anchor.Position()), m_rootRotation.Inverse() * anchor.Rotation()};
 }
 
+/// Returns the pose of `anchor`, which is the tracked head or a hand. The pose is turned by `m_turnLag`
+/// degrees about the vertical axis, so that other players' bodies turn smoothly.
 BodyIK::Pose BodyIK::SmoothedPose(const engine::Transform& anchor) const {
     const Pose pose = PoseOf(anchor);
     const Quaternion lag = YawRotation(m_turnLag);
@@ -294,13 +305,15 @@ BodyIK::Pose BodyIK::SmoothedPose(const engine::Transform& anchor) const {
 /// Scales the body to the user's eye height. The body grows slowly, so that a head lifted for a moment has
 /// little effect. It shrinks much more slowly: this corrects a wrong size, but hardly affects a crouching
 /// user.
-void BodyIK::ScaleToEyeHeight(float eyes, float seconds) {
-    constexpr float Tallest = 2, ShrinkPerSecond = 0.005f;
-    const float difference = std::min(eyes, Tallest) - m_userEyeHeight;
+void BodyIK::ScaleToEyeHeight(float trackedHeight, float seconds) {
+    constexpr float Tallest = 2, ShrinkPerSecond = 0.005f;  // metres
+    const float difference = std::min(trackedHeight, Tallest) - m_userEyeHeight;
     m_userEyeHeight += std::clamp(difference, -ShrinkPerSecond * seconds, GrowthPerSecond * seconds);
+    // A body isn't scaled below its normal size: it bends if the user's eyes are lower.
     m_userEyeHeight = std::max(m_userEyeHeight, StandingEyes);
 
-    m_scale = m_userEyeHeight / (m_eyeHeight - KneeBendDrop);
+    const float unscaledEyeHeight = m_modelEyeHeight - KneeBendDrop;
+    m_scale = m_userEyeHeight / unscaledEyeHeight;
     root->SetLocalScale(Vector3::One() * m_scale);
 }
 
@@ -320,44 +333,49 @@ void BodyIK::TurnHips(const Quaternion& head, float seconds) {
     // under them since the last frame.
     const float headHeading = HeadingOf(FacingOf(head));
     const bool isFirstPose = IsFirstPose();
-    m_heading = isFirstPose ? headHeading : HeadingOf(m_rootRotation.Inverse() * m_facing);
+    m_hipHeading = isFirstPose ? headHeading : HeadingOf(m_rootRotation.Inverse() * m_hipFacing);
 
-    const float followRate = m_carriedShare > 0 ? 8.0f : 0.7f;  // per second
-    m_twist = SignedDegrees(headHeading - m_heading) * std::exp(-seconds * followRate);
-    m_twist = std::clamp(m_twist, -LargestNeckTwist, LargestNeckTwist);
-    m_heading = headHeading - m_twist;
-    m_facing = m_rootRotation * (YawRotation(m_heading) * Vector3::Forward());
+    // Reduce the angle between head and hips, and turn the hips to match.
+    const float followRate = m_animatorShare > 0 ? 8.0f : 0.7f;  // per second
+    m_neckTwist = SignedDegrees(headHeading - m_hipHeading) * std::exp(-seconds * followRate);
+    m_neckTwist = std::clamp(m_neckTwist, -LargestNeckTwist, LargestNeckTwist);
+    m_hipHeading = headHeading - m_neckTwist;
+    m_hipFacing = m_rootRotation * (YawRotation(m_hipHeading) * Vector3::Forward());
 
     if (!isFirstPose) return;
     // Start with the feet far away, so that StepFeet() puts them under the body at once, without a step.
     for (Leg& leg : m_legs) leg.position = {0, -1e6f, 0};
 }
 
-/// Chooses how far the upper body leans. `eyes`: the rotation of the user's head. `head`: the position of the
-/// head's joint.
-BodyIK::Lean BodyIK::ChooseLean(const Quaternion& eyes, Vector3 head) const {
-    const float spineLength = (m_eyeHeight - m_eyeOffset.y - m_hipHeight) * m_scale;
+/// Chooses how far the upper body leans. `headJoint`: position of the joint between neck and head.
+BodyIK::Lean BodyIK::ChooseLean(const Quaternion& headRotation, Vector3 headJoint) const {
+    const float spineLength = (m_modelEyeHeight - m_eyeOffset.y - m_hipHeight) * m_scale;
 
     // Lean forward if the user crouches (45 degrees for each metre) or looks down (a quarter of the angle
     // beyond 25 degrees).
-    const float crouch = std::max(m_hipHeight * m_scale + spineLength - head.y, 0.0f);  // metres
-    const float lookDown =
-        std::asin(std::clamp(-(eyes * Vector3::Forward()).y, 0.0f, 1.0f)) * engine::RadiansToDegrees;
+    const float standingHeight = m_hipHeight * m_scale + spineLength;
+    const float crouch = std::max(standingHeight - headJoint.y, 0.0f);  // metres
+    const Vector3 lineOfSight = headRotation * Vector3::Forward();
+    const float lookDown = std::asin(std::clamp(-lineOfSight.y, 0.0f, 1.0f)) * engine::RadiansToDegrees;
     Lean lean{.forward = 45 * crouch + 0.25f * std::max(lookDown - 25, 0.0f), .right = 0};
 
-    // Lean towards the head if it isn't above the feet. In the first frame, the feet have no position yet.
-    const Vector3 feet = (PointToRoot(m_legs[0].position) + PointToRoot(m_legs[1].position)) / 2;
+    // Lean towards the head if it isn't above the feet. In the first frame, the feet have no position yet:
+    // TurnHips() has put them far below the ground.
+    const Vector3 feet = (PointToRoot(m_legs[Left].position) + PointToRoot(m_legs[Right].position)) / 2;
     const bool hasFeet = feet.y > -1;
     if (hasFeet) {
-        const float degreesPerMetre = 60 * (1 - m_carriedShare);
-        const Vector3 towardsHead = YawRotation(-m_heading) * (head - feet).Horizontal() * degreesPerMetre;
-        lean.forward += std::clamp(towardsHead.z, -8.0f, 14.0f);
-        lean.right = std::clamp(towardsHead.x, -10.0f, 10.0f);
+        // Largest leans in degrees; backwards is negative. A carried avatar doesn't lean towards its head.
+        constexpr float Backwards = -8, Forwards = 14, Sideways = 10;
+        const float degreesPerMetre = 60 * (1 - m_animatorShare);
+        const Vector3 feetToHead = YawRotation(-m_hipHeading) * (headJoint - feet).Horizontal();
+        const Vector3 degrees = feetToHead * degreesPerMetre;
+        lean.forward += std::clamp(degrees.z, Backwards, Forwards);
+        lean.right = std::clamp(degrees.x, -Sideways, Sideways);
     }
 
     // If the head is very low, lean far enough to keep the hips above the ground.
     const float lowestHips = 0.2f * m_scale;
-    const float uprightShare = std::clamp((head.y - lowestHips) / spineLength, 0.0f, 1.0f);
+    const float uprightShare = std::clamp((headJoint.y - lowestHips) / spineLength, 0.0f, 1.0f);
     lean.forward = std::max(lean.forward, std::acos(uprightShare) * engine::RadiansToDegrees);
     return lean;
 }
@@ -365,12 +383,12 @@ BodyIK::Lean BodyIK::ChooseLean(const Quaternion& eyes, Vector3 head) const {
 /// Poses the bones from the hips to the head. First chooses their rotations, then places the hips so that the
 /// head is where the user's head is.
 void BodyIK::BendSpine(const Pose& eyes) {
-    const Vector3 head = eyes.position - eyes.rotation * m_eyeOffset * m_scale;
-    const Lean lean = ChooseLean(eyes.rotation, head);
+    const Vector3 headJoint = eyes.position - eyes.rotation * m_eyeOffset * m_scale;
+    const Lean lean = ChooseLean(eyes.rotation, headJoint);
     // Each bone takes a share of the lean, and a share of the angle between hips and head.
     const auto rotationFor = [&](float leanShare, float twistShare) {
         return Quaternion::Euler(
-            {lean.forward * leanShare, m_heading + m_twist * twistShare, -lean.right * leanShare});
+            {lean.forward * leanShare, m_hipHeading + m_neckTwist * twistShare, -lean.right * leanShare});
     };
     m_hips.rotation = rotationFor(0.45f, 0);
     const Quaternion spine = rotationFor(0.8f, 0.2f);
@@ -379,7 +397,8 @@ void BodyIK::BendSpine(const Pose& eyes) {
 
     const Vector3 hipsToHead = m_hips.rotation * m_spine.offset + spine * m_chest.offset +
                                chest * m_neck.offset + neck * m_head.offset;
-    m_hips.position = head - hipsToHead * m_scale;
+    m_hips.position = headJoint - hipsToHead * m_scale;
+    // Leave the feet on the ground, even if the user's head is higher than that of a standing body.
     m_hips.position.y = std::min(m_hips.position.y, m_hipHeight * m_scale);
     m_hips.transform->SetLocalPosition(m_hips.position / m_scale);
     m_hips.transform->SetLocalRotation(m_hips.rotation);
@@ -392,39 +411,23 @@ void BodyIK::BendSpine(const Pose& eyes) {
 
 // --- Arms
 
+/// Makes an arm reach for its controller at `anchor`.
 void BodyIK::BendArm(size_t side, const engine::Ref<engine::Transform>& anchor) {
     Arm& arm = m_arms[side];
-    // The direction of the chest, without its lean.
-    const Quaternion chest = YawRotation(m_heading + m_twist * ChestTwistShare);
-    const float upperLength = arm.lower.offset.Length() * m_scale;
-    const float lowerLength = arm.hand.offset.Length() * m_scale;
-    const float armLength = upperLength + lowerLength;
-    const Vector3 restingJoint =
+    const float armLength = LengthTo(arm.lower) + LengthTo(arm.hand);
+    // Where the upper arm begins while the shoulder is at rest.
+    const Vector3 restingArmStart =
         m_chest.position + m_chest.rotation * (arm.shoulder.offset + arm.upper.offset) * m_scale;
 
     // If the hand's controller is switched off, let the arm hang.
     const std::optional<Pose> tracked = TrackedWrist(arm, anchor);
     const Vector3 hanging{0.12f * OutwardSign(side), -0.96f, 0.05f};
-    const Vector3 wrist = tracked ? tracked->position : restingJoint + chest * hanging * armLength;
-    PoseShoulder(arm, (wrist - restingJoint) / armLength);
+    const Vector3 wrist =
+        tracked ? tracked->position : restingArmStart + UprightChest() * hanging * armLength;
 
-    // Bend the elbow so that the arm reaches the wrist's position.
-    const Vector3 joint = arm.shoulder.position + arm.shoulder.rotation * arm.upper.offset * m_scale;
-    const Vector3 along = chest.Inverse() * (wrist - joint).Normalised();
-    const Vector3 elbow = chest * ElbowDirection(side, along);
-    const TwoBoneIK solver(joint, wrist, upperLength, lowerLength, elbow);
-    const Vector3 back{0, 0, -1};
-    const Quaternion upper = BoneRotation(arm.lower.offset, back, solver.upper, solver.hinge);
-    Quaternion lower = BoneRotation(arm.hand.offset, back, solver.lower, solver.hinge);
-    if (tracked) {
-        // Turn the forearm by half of the hand's roll.
-        const Vector3 axis = arm.hand.offset.Normalised();
-        const float roll = TwistOf(lower.Inverse() * tracked->rotation, axis);
-        lower = lower * Quaternion::AngleAxis(roll * 0.5f, axis);
-    }
-    PoseBone(arm.upper, arm.shoulder, upper);
-    PoseBone(arm.lower, arm.upper, lower);
-    PoseBone(arm.hand, arm.lower, tracked ? tracked->rotation : lower);
+    const Vector3 reach = (wrist - restingArmStart) / armLength;
+    PoseShoulder(arm, reach);
+    BendElbow(side, wrist, tracked ? &tracked->rotation : nullptr);
 }
 
 /// Returns the pose of the wrist whose hand holds the controller at `anchor`. Returns std::nullopt if there
@@ -433,14 +436,19 @@ std::optional<BodyIK::Pose> BodyIK::TrackedWrist(const Arm& arm,
                                                  const engine::Ref<engine::Transform>& anchor) const {
     const bool isTracked = anchor && anchor->Owner().ActiveInHierarchy();
     if (!isTracked) return std::nullopt;
+    // The hand holds the controller in the rotation `grip`, with the middle of its palm at the controller.
     const Pose controller = SmoothedPose(*anchor);
     const Quaternion hand = controller.rotation * arm.grip.Inverse();
     return Pose{controller.position - hand * arm.palm * m_scale, hand};
 }
 
-/// Moves the shoulder towards a hand that is far away or held up. `reach`: the vector from the resting joint
-/// of the upper arm to the wrist, in arm lengths.
+/// Returns the rotation of the chest without its lean.
+Quaternion BodyIK::UprightChest() const { return YawRotation(m_hipHeading + m_neckTwist * ChestTwistShare); }
+
+/// Moves the shoulder towards a hand that is far away or held up. `reach`: the vector from the start of the
+/// resting upper arm to the wrist, in arm lengths.
 void BodyIK::PoseShoulder(Arm& arm, Vector3 reach) const {
+    // A hand below the shoulder doesn't pull it down, and one within 0.4 arm lengths doesn't move it.
     reach.y = std::max(reach.y, 0.0f);
     const float reachShare = 0.6f * engine::Clamp01(reach.Length() - 0.4f);
     const Vector3 restDirection = m_chest.rotation * arm.upper.offset.Normalised();
@@ -448,47 +456,77 @@ void BodyIK::PoseShoulder(Arm& arm, Vector3 reach) const {
     PoseBone(arm.shoulder, m_chest, Quaternion::FromTo(restDirection, newDirection) * m_chest.rotation);
 }
 
+/// Bends the elbow so that the arm reaches `wrist`. `hand`: tracked rotation of the hand, or null if there is
+/// none. The hand then points along the forearm.
+void BodyIK::BendElbow(size_t side, Vector3 wrist, const Quaternion* hand) {
+    Arm& arm = m_arms[side];
+    const Quaternion uprightChest = UprightChest();
+    const Vector3 armStart = arm.shoulder.position + arm.shoulder.rotation * arm.upper.offset * m_scale;
+    const Vector3 toHand = uprightChest.Inverse() * (wrist - armStart).Normalised();
+    const Vector3 elbowDirection = uprightChest * ElbowDirection(side, toHand);
+    const TwoBoneIK solver(armStart, wrist, LengthTo(arm.lower), LengthTo(arm.hand), elbowDirection);
+
+    const Vector3 restingElbow{0, 0, -1};  // points back while no bone is rotated
+    const Quaternion upper = BoneRotation(arm.lower.offset, restingElbow, solver.upper, solver.hinge);
+    Quaternion lower = BoneRotation(arm.hand.offset, restingElbow, solver.lower, solver.hinge);
+    if (hand) {
+        // Turn the forearm by half of the hand's roll.
+        const Vector3 axis = arm.hand.offset.Normalised();
+        const float roll = TwistOf(lower.Inverse() * *hand, axis);
+        lower = lower * Quaternion::AngleAxis(roll * 0.5f, axis);
+    }
+    PoseBone(arm.upper, arm.shoulder, upper);
+    PoseBone(arm.lower, arm.upper, lower);
+    PoseBone(arm.hand, arm.lower, hand ? *hand : lower);
+}
+
 // --- Legs
 
+/// Returns the point on the ground below the body's centre of mass.
 Vector3 BodyIK::GroundPoint() const {
     // The centre of mass is about a third of the way from the hips to the head.
     return Lerp(m_hips.position, m_head.position, 0.35f).Horizontal();
 }
 
+/// Returns where a foot stands under the body.
 Vector3 BodyIK::FootRestPosition(size_t side) const {
     const Leg& leg = m_legs[side];
     const Vector3 hipsToAnkle = leg.upper.offset + leg.lower.offset + leg.foot.offset;
     // Stand with the feet slightly apart.
     const Vector3 stance{hipsToAnkle.x * 1.15f, 0, hipsToAnkle.z};
-    return GroundPoint() + YawRotation(m_heading) * stance * m_scale;
+    return GroundPoint() + YawRotation(m_hipHeading) * stance * m_scale;
 }
 
+/// Returns the direction of a standing foot: 8 degrees outward from that of the hips.
 Quaternion BodyIK::FootRestRotation(size_t side) const {
-    return YawRotation(m_heading + 8 * OutwardSign(side));
+    return YawRotation(m_hipHeading + 8 * OutwardSign(side));
 }
 
 /// Makes the feet follow the body in steps, one at a time. The foot that is further out of place goes first.
 void BodyIK::StepFeet(float seconds) {
     m_secondsSinceStep += seconds;
     MeasureVelocity(seconds);
-    const float leftMissing = MoveFoot(0, seconds);
-    const float rightMissing = MoveFoot(1, seconds);
+    const float leftDistance = MoveFoot(Left, seconds);
+    const float rightDistance = MoveFoot(Right, seconds);
 
-    const bool isStepping = m_legs[0].step || m_legs[1].step;
-    const bool isCarried = m_carriedSecondsLeft > 0 || m_carriedShare > 0;
+    // The legs of a carried avatar are posed by the animator.
+    const bool isStepping = m_legs[Left].stepProgress || m_legs[Right].stepProgress;
+    const bool isCarried = m_carriedSecondsLeft > 0 || m_animatorShare > 0;
     if (isStepping || isCarried) return;
 
-    const bool isLeftNext = leftMissing > rightMissing;
-    const float missing = isLeftNext ? leftMissing : rightMissing;
+    const bool isLeftNext = leftDistance > rightDistance;
+    const float distance = isLeftNext ? leftDistance : rightDistance;
     const float tolerated = m_secondsSinceStep < FollowUpSeconds ? FollowUpDistance : StepDistance;
-    if (missing < tolerated) return;
+    if (distance < tolerated) return;
 
-    Leg& next = m_legs[isLeftNext ? 0 : 1];
-    next.step = 0;
-    next.from = next.position;
-    next.facedFrom = next.rotation;
+    // Begin a step.
+    Leg& next = m_legs[isLeftNext ? Left : Right];
+    next.stepProgress = 0;
+    next.stepStart = next.position;
+    next.stepStartRotation = next.rotation;
 }
 
+/// Updates the body's velocity over the ground. It's zero after the avatar was moved somewhere else.
 void BodyIK::MeasureVelocity(float seconds) {
     const Vector3 groundPoint = PointToWorld(GroundPoint());
     const Vector3 movement = groundPoint - m_lastGroundPoint;
@@ -502,35 +540,35 @@ void BodyIK::MeasureVelocity(float seconds) {
 }
 
 /// Continues the foot's current step, if there is one, or puts the foot under a body that has been moved
-/// somewhere else. Returns how far the foot is out of place: in metres, to which a wrong direction is added
-/// (see `DegreesPerMetre`).
+/// somewhere else. Returns how much the foot is out of place: its distance in metres, plus an amount for a
+/// wrong direction (see `DegreesPerMetre`).
 float BodyIK::MoveFoot(size_t side, float seconds) {
     Leg& leg = m_legs[side];
     const Pose home{PointToWorld(FootRestPosition(side)), m_rootRotation * FootRestRotation(side)};
     const float distance = Distance(leg.position, home.position);
     const float angle = Angle(leg.rotation * Vector3::Forward(), home.rotation * Vector3::Forward());
 
-    const bool wasTeleported = !leg.step && distance > TeleportDistance;
+    const bool wasTeleported = !leg.stepProgress && distance > TeleportDistance;
     if (wasTeleported) {
         leg.position = home.position;
         leg.rotation = home.rotation;
         return 0;
     }
-    if (leg.step) ContinueStep(leg, home, seconds);
+    if (leg.stepProgress) ContinueStep(leg, home, seconds);
     return distance + angle / DegreesPerMetre;
 }
 
-/// `home`: where the foot would stand under the body now, in world space.
+/// Moves a foot further on its step. `home`: where the foot would stand under the body now, in world space.
 void BodyIK::ContinueStep(Leg& leg, const Pose& home, float seconds) {
-    *leg.step += seconds / StepSeconds;
-    const float done = engine::EaseInOut(std::min(*leg.step, 1.0f));
-    // If the body is moving, aim ahead of it: at the place that it reaches in the middle of the other foot's
-    // next step.
+    *leg.stepProgress += seconds / StepSeconds;
+    const float share = engine::EaseInOut(std::min(*leg.stepProgress, 1.0f));
+    // This foot will stand still while the other one takes a step. If the body is moving, put the foot where
+    // the body will be in the middle of that step.
     const Vector3 target = home.position + m_velocity * (StepSeconds * 0.5f);
-    leg.position = Lerp(leg.from, target, done);
-    leg.rotation = Slerp(leg.facedFrom, home.rotation, done);
-    if (*leg.step >= 1) {
-        leg.step.reset();
+    leg.position = Lerp(leg.stepStart, target, share);
+    leg.rotation = Slerp(leg.stepStartRotation, home.rotation, share);
+    if (*leg.stepProgress >= 1) {
+        leg.stepProgress.reset();
         m_secondsSinceStep = 0;
     }
 }
@@ -539,42 +577,41 @@ void BodyIK::ContinueStep(Leg& leg, const Pose& home, float seconds) {
 BodyIK::Pose BodyIK::SteppingAnkle(const Leg& leg) const {
     Vector3 position = PointToRoot(leg.position).Horizontal();
     position.y = m_ankleHeight * m_scale;
-    if (leg.step) position.y += StepHeight * std::sin(std::min(*leg.step, 1.0f) * 3.1415927f);
+    if (leg.stepProgress) position.y += StepHeight * std::sin(std::min(*leg.stepProgress, 1.0f) * 3.1415927f);
     return {.position = position, .rotation = m_rootRotation.Inverse() * leg.rotation};
 }
 
-/// Blends the ankle's pose with the animator's pose, which the legs keep while the avatar is carried. Also
-/// moves the foot's place on the ground there, so that the foot starts from it after the ride.
+/// Blends the ankle's pose with the animator's while something carries the avatar, such as a vehicle. Also
+/// puts the foot on the ground below the ankle, where its next step starts after the ride.
 void BodyIK::FollowAnimator(Leg& leg, Pose& ankle) const {
-    const Quaternion heading = YawRotation(m_heading);
+    const Quaternion heading = YawRotation(m_hipHeading);
     const Vector3 animatedPosition = GroundPoint() + heading * leg.animatedAnkle.position;
-    ankle.position = Lerp(ankle.position, animatedPosition, m_carriedShare);
-    ankle.rotation = Slerp(ankle.rotation, heading * leg.animatedAnkle.rotation, m_carriedShare);
+    ankle.position = Lerp(ankle.position, animatedPosition, m_animatorShare);
+    ankle.rotation = Slerp(ankle.rotation, heading * leg.animatedAnkle.rotation, m_animatorShare);
 
     leg.position = PointToWorld(ankle.position.Horizontal());
     leg.rotation = m_rootRotation * YawRotation(HeadingOf(ankle.rotation * Vector3::Forward()));
-    leg.step.reset();
+    leg.stepProgress.reset();
 }
 
+/// Poses a leg so that it reaches from the hips to its foot.
 void BodyIK::BendLeg(size_t side) {
     Leg& leg = m_legs[side];
     Pose ankle = SteppingAnkle(leg);
-    if (m_carriedShare > 0) FollowAnimator(leg, ankle);
+    if (m_animatorShare > 0) FollowAnimator(leg, ankle);
 
     // Bend the knee, which points forward and slightly outward, so that the leg reaches the ankle.
-    const Vector3 joint = m_hips.position + m_hips.rotation * leg.upper.offset * m_scale;
-    const float upperLength = leg.lower.offset.Length() * m_scale;
-    const float lowerLength = leg.foot.offset.Length() * m_scale;
-    const Vector3 knee = YawRotation(m_heading) * Vector3{0.2f * OutwardSign(side), 0, 1};
-    const TwoBoneIK solver(joint, ankle.position, upperLength, lowerLength, knee);
-    const Vector3 forward = Vector3::Forward();
-    PoseBone(leg.upper, m_hips, BoneRotation(leg.lower.offset, forward, solver.upper, solver.hinge));
-    PoseBone(leg.lower, leg.upper, BoneRotation(leg.foot.offset, forward, solver.lower, solver.hinge));
+    const Vector3 legStart = m_hips.position + m_hips.rotation * leg.upper.offset * m_scale;
+    const Vector3 kneeDirection = YawRotation(m_hipHeading) * Vector3{0.2f * OutwardSign(side), 0, 1};
+    const TwoBoneIK solver(legStart, ankle.position, LengthTo(leg.lower), LengthTo(leg.foot), kneeDirection);
+    const Vector3 restingKnee = Vector3::Forward();
+    PoseBone(leg.upper, m_hips, BoneRotation(leg.lower.offset, restingKnee, solver.upper, solver.hinge));
+    PoseBone(leg.lower, leg.upper, BoneRotation(leg.foot.offset, restingKnee, solver.lower, solver.hinge));
 
-    // If the leg is too short to reach a foot that has stayed behind, lift the heel.
-    const Vector3 reached = joint + solver.upper + solver.lower;
-    const float heelRise = (reached - ankle.position).y / (leg.toes * m_scale);
-    const float tilt = std::asin(std::clamp(heelRise, 0.0f, 0.9f)) * engine::RadiansToDegrees;
+    // If the leg is too short to reach a foot that has stayed behind, lift the heel, by at most 64 degrees.
+    const Vector3 reached = legStart + solver.upper + solver.lower;
+    const float sineOfTilt = (reached - ankle.position).y / (leg.toeDistance * m_scale);
+    const float tilt = std::asin(std::clamp(sineOfTilt, 0.0f, 0.9f)) * engine::RadiansToDegrees;
     PoseBone(leg.foot, leg.lower, ankle.rotation * Quaternion::Euler({tilt, 0, 0}));
 }
 

@@ -37,6 +37,8 @@ public:
     /// Parent of all the body's bones, at ground level.
     engine::Ref<engine::Transform> root;
 
+    /// Moves the body along with a vehicle or something else that carries it. Meanwhile, the animator poses
+    /// its legs.
     void AddPlatformMotion(const PlatformMotion& motion);
     /// Returns the motion that was last passed to AddPlatformMotion().
     const PlatformMotion& Motion() const { return m_motion; }
@@ -69,54 +71,53 @@ private:
     struct Arm {
         Bone shoulder, upper, lower, hand;
         /// Both in the local space of the hand's bone. `palm`: offset from the wrist to the middle of the
-        /// palm. `grip`: rotation whose forward axis points along the fingers, and whose up axis points along
-        /// the thumb.
+        /// palm. `grip`: rotation of a controller that the hand holds. Its forward axis points along the
+        /// fingers, and its up axis along the thumb.
         engine::Vector3 palm;
         engine::Quaternion grip;
     };
     struct Leg {
         Bone upper, lower, foot;
         /// The foot's position and rotation on the ground, in world space: `position` and `rotation` now,
-        /// `from` and `facedFrom` at the start of the current step.
-        engine::Vector3 position, from;
-        engine::Quaternion rotation, facedFrom;
+        /// `stepStart` and `stepStartRotation` at the start of the current step.
+        engine::Vector3 position, stepStart;
+        engine::Quaternion rotation, stepStartRotation;
         /// Progress of the current step, from 0 to 1; std::nullopt while the foot stands.
-        std::optional<float> step;
+        std::optional<float> stepProgress;
         /// The ankle in the animator's pose.
         Pose animatedAnkle;
         /// Distance from the ankle forward to the toe joint, in the unscaled model.
-        float toes = 0;
+        float toeDistance = 0;
     };
     /// How far the upper body leans forward and to the right, in degrees.
     struct Lean {
         float forward, right;
     };
 
-    bool IsReady();
+    bool FindBody();
     void FindBones();
     void FindTrunk();
     void FindArm(Arm& arm, const std::string& prefix);
     void FindLeg(Leg& leg, const std::string& prefix);
-    /// Finds a bone below `root` by its name. If there is none, logs a warning and clears `m_hasAllBones`.
     Bone FindBone(const std::string& name);
     void ResetBones();
     /// Returns whether the body hasn't been posed since the component was enabled or `root` was changed.
-    bool IsFirstPose() const { return m_facing.SquaredLength() == 0; }
+    bool IsFirstPose() const { return m_hipFacing.SquaredLength() == 0; }
     void FollowRoot(float seconds);
-    void UpdateCarriedShare(float seconds);
+    void UpdateAnimatorShare(float seconds);
     void ReadAnimatorPose();
     Pose PoseOf(const engine::Transform& anchor) const;
-    /// Returns the pose of `anchor`, which is the tracked head or a hand. The pose is turned by `m_turnLag`
-    /// degrees about the vertical axis, so that other players' bodies turn smoothly.
     Pose SmoothedPose(const engine::Transform& anchor) const;
-    void ScaleToEyeHeight(float eyes, float seconds);
+    void ScaleToEyeHeight(float trackedHeight, float seconds);
 
     void TurnHips(const engine::Quaternion& head, float seconds);
-    Lean ChooseLean(const engine::Quaternion& eyes, engine::Vector3 head) const;
+    Lean ChooseLean(const engine::Quaternion& headRotation, engine::Vector3 headJoint) const;
     void BendSpine(const Pose& eyes);
     void BendArm(size_t side, const engine::Ref<engine::Transform>& anchor);
     std::optional<Pose> TrackedWrist(const Arm& arm, const engine::Ref<engine::Transform>& anchor) const;
+    engine::Quaternion UprightChest() const;
     void PoseShoulder(Arm& arm, engine::Vector3 reach) const;
+    void BendElbow(size_t side, engine::Vector3 wrist, const engine::Quaternion* hand);
     void StepFeet(float seconds);
     void MeasureVelocity(float seconds);
     float MoveFoot(size_t side, float seconds);
@@ -124,9 +125,10 @@ private:
     void BendLeg(size_t side);
     Pose SteppingAnkle(const Leg& leg) const;
     void FollowAnimator(Leg& leg, Pose& ankle) const;
+    /// Returns the distance from the parent's joint to the joint of `bone`, in metres.
+    float LengthTo(const Bone& bone) const { return bone.offset.Length() * m_scale; }
     void PoseBone(Bone& bone, const Bone& above, const engine::Quaternion& rotation) const;
 
-    /// Returns the point on the ground below the body's centre of mass.
     engine::Vector3 GroundPoint() const;
     engine::Vector3 FootRestPosition(size_t side) const;
     engine::Quaternion FootRestRotation(size_t side) const;
@@ -142,13 +144,14 @@ private:
     engine::Ref<engine::Transform> m_searchedRoot;
     bool m_hasAllBones = false;
     Bone m_hips, m_spine, m_chest, m_neck, m_head;
-    /// The next two arrays have the left side at index 0 and the right side at index 1.
+    /// Indices of the next two arrays, and values of parameters named `side`.
+    static constexpr size_t Left = 0, Right = 1;
     std::array<Arm, 2> m_arms;
     std::array<Leg, 2> m_legs;
     /// Measured on the unscaled model. `m_eyeOffset`: offset from the head's joint to the point between the
     /// eyes. The other three: heights of eyes, hips and ankles above the ground while the body stands.
     engine::Vector3 m_eyeOffset;
-    float m_eyeHeight = 0, m_hipHeight = 0, m_ankleHeight = 0;
+    float m_modelEyeHeight = 0, m_hipHeight = 0, m_ankleHeight = 0;
 
     /// The user's eye height, to which the body is scaled; see ScaleToEyeHeight().
     float m_userEyeHeight = StandingEyes;
@@ -161,15 +164,15 @@ private:
     /// user's own avatar.
     float m_turnLag = 0;
     /// Direction that the hips face, in world space. Zero before the first frame and while disabled.
-    engine::Vector3 m_facing;
-    /// Yaw angles in degrees. `m_heading`: direction of the hips relative to `root`. `m_twist`: direction of
-    /// the head relative to the hips.
-    float m_heading = 0, m_twist = 0;
+    engine::Vector3 m_hipFacing;
+    /// Yaw angles in degrees. `m_hipHeading`: direction of the hips relative to `root`. `m_neckTwist`:
+    /// direction of the head relative to the hips.
+    float m_hipHeading = 0, m_neckTwist = 0;
 
     PlatformMotion m_motion;
     /// `m_carriedSecondsLeft`: seconds for which the avatar still counts as carried (see PlatformMotion).
-    /// `m_carriedShare`: share of the legs' pose that comes from the animator, from 0 to 1.
-    float m_carriedSecondsLeft = 0, m_carriedShare = 0;
+    /// `m_animatorShare`: share of the legs' pose that comes from the animator, from 0 to 1.
+    float m_carriedSecondsLeft = 0, m_animatorShare = 0;
     /// How much higher the hips are in the animator's pose than in a standing body, in metres.
     float m_hipRise = 0;
     /// Seconds since a foot last completed a step.

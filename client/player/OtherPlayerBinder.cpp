@@ -43,6 +43,7 @@ void OtherPlayerBinder::OnStarted() {
     LastLocalPosition = Transform().LocalPosition();
 }
 
+/// Waits until the object has its avatar component, then adds a collider that pointers can hit.
 engine::Task<> OtherPlayerBinder::BindAvatar() {
     while (!networkAvatar()) co_await engine::NextFrame();
     m_avatar->OnJumpEvent += {this, &OtherPlayerBinder::OnJumpEvent};
@@ -60,8 +61,10 @@ void OtherPlayerBinder::OnDestroyed() {
 
 /// Puts the avatar's collider below its head, and keeps the collider upright even on a vehicle that leans.
 void OtherPlayerBinder::PlaceCollider() {
-    if (!m_colliderObject || !networkAvatar()) return;
-    const Vector3 head = m_avatar->HeadAnchor ? m_avatar->HeadAnchor->LocalPosition() : Vector3();
+    if (!m_colliderObject) return;
+    NetworkAvatar* avatar = networkAvatar();
+    if (!avatar) return;
+    const Vector3 head = avatar->HeadAnchor ? avatar->HeadAnchor->LocalPosition() : Vector3();
     engine::Transform& collider = m_colliderObject->Transform();
     collider.SetLocalPosition(head.Horizontal());
     collider.SetRotation({});
@@ -70,6 +73,7 @@ void OtherPlayerBinder::PlaceCollider() {
 void OtherPlayerBinder::OnAvatarMutePinLoadComplete(engine::SceneObject* muteSign) {
     m_muteSign = muteSign;
     if (!muteSign || !m_colliderObject) return;
+    // The collider's object follows the avatar's head and stays upright.
     muteSign->SetParent(m_colliderObject.Get(), /*keepWorld=*/false);
     muteSign->Transform().SetLocalPosition(MuteSignPlace);
     muteSign->Transform().SetLocalEuler({0, 180, 0});
@@ -85,9 +89,10 @@ bool OtherPlayerBinder::CheckPlayerLocalPosChanged() const {
     return engine::Distance(Transform().LocalPosition(), LastLocalPosition) > SmallestLocalMove;
 }
 
+/// Raises the avatar's events for walking, so that its animation starts or stops.
 void OtherPlayerBinder::SetMoving(bool value) {
     NetworkAvatar* avatar = networkAvatar();
-    // Report the speed even if the avatar walks already, since it may have changed.
+    // The speed may have changed, even if the avatar walks already.
     if (value && avatar) avatar->StartMoveSpeed(m_speed);
 
     if (value == m_moving) return;
@@ -102,9 +107,9 @@ void OtherPlayerBinder::SetMoving(bool value) {
 void OtherPlayerBinder::OnFrame() {
     PlaceCollider();
 
-    // An avatar with a parent is on a vehicle.
-    const bool isCarried = Transform().Parent() != nullptr;
-    if (!IfCheckPositionChanged || isCarried) return;
+    // An avatar with a parent is on a vehicle, and moves without walking.
+    const bool isOnVehicle = Transform().Parent() != nullptr;
+    if (!IfCheckPositionChanged || isOnVehicle) return;
 
     if (CheckPositionEqual(LastPosition, Transform().Position()))
         UpdateWhileResting();
@@ -132,9 +137,10 @@ void OtherPlayerBinder::UpdateWhileMoving() {
     m_secondsUntilStop = StopDelay;
 }
 
+/// Lets the avatar stop walking after it has stood still for `StopDelay` seconds.
 void OtherPlayerBinder::UpdateWhileResting() {
     if (!m_moving) return;
-    m_movedLastFrame = false;
+    m_movedLastFrame = false;  // for UpdateLanding()
     m_secondsUntilStop -= engine::FrameTime();
     if (m_secondsUntilStop <= 0) SetMoving(false);
 }
@@ -149,6 +155,7 @@ void OtherPlayerBinder::OnJumpEvent(bool isJumping) {
     if (!isJumping) m_landingSecondsLeft = LandingDuration;
 }
 
+/// When the landing after a jump is over, makes the avatar walk on or stand.
 void OtherPlayerBinder::UpdateLanding() {
     if (!m_landingSecondsLeft) return;
     *m_landingSecondsLeft -= engine::FrameTime();
@@ -156,11 +163,12 @@ void OtherPlayerBinder::UpdateLanding() {
     m_landingSecondsLeft.reset();
     if (!networkAvatar()) return;
 
-    // The landing is over: walk on, or stand.
     if (m_movedLastFrame) {
+        // Resume the walk's animation. SetMoving() wouldn't, since the avatar already counts as walking.
         m_avatar->StartMove();
     } else {
         SetMoving(false);
+        // This raises the event for the end of the jump a second time. OnJumpEvent() ignores it.
         m_avatar->StopJump();
     }
 }
@@ -171,6 +179,7 @@ void OtherPlayerBinder_MobilePhone::OnStarted() {
     OtherPlayerBinder::OnStarted();
     const NetworkAvatar* avatar = networkAvatar();
     if (!avatar) return;
+    // These devices don't track the head and hands that BodyIK would follow.
     const auto body = avatar->Owner().GetComponentBelow<BodyIK>(/*withInactive=*/true);
     if (body) body->SetEnabled(false);
 }
@@ -184,12 +193,12 @@ void OtherPlayerBinder_VR::OnStarted() {
 }
 
 void OtherPlayerBinder_VR::OnFrame() {
-    // Measure the movement since the last frame. LastPosition isn't updated while the avatar only sways on
-    // the spot: a movement that is measured from there would count again in every frame, and the feet would
-    // keep sliding.
+    // Measure from the last frame, not from LastPosition: that stays the same while the avatar only sways on
+    // the spot, so the same movement would count again in every frame.
     const Vector3 position = Transform().Position();
     const Vector3 movement = position - m_lastFramePosition;
     m_lastFramePosition = position;
+    // Let the legs play the animator's walk. BodyIK does that if it's told that something carries the avatar.
     if (AvatarIK && movement != Vector3())
         AvatarIK->AddPlatformMotion({.way = movement, .turn = {}, .pivot = position});
 
@@ -203,7 +212,7 @@ bool OtherPlayerBinder_VR::CheckPositionEqual(Vector3 a, Vector3 b) const {
 void OtherPlayerBinder_VR::OnAfterFrame() {
     const NetworkAvatar* avatar = networkAvatar();
     if (!avatar || !avatar->HeadAnchor) return;
-    // Keep the head at the same height, however high the player's headset is.
+    // Always show the player standing.
     Vector3 head = avatar->HeadAnchor->LocalPosition();
     head.y = PLAYER_HEAD_HEIGHT;
     avatar->HeadAnchor->SetLocalPosition(head);

@@ -15,10 +15,12 @@ class OtherPlayerBinder : public engine::Component {
 public:
     static constexpr float PLAYER_HEAD_HEIGHT = 1.6f;
 
+    /// If false, the avatar isn't watched, and neither starts nor stops walking by itself.
     bool IfCheckPositionChanged = true;
 
     NetworkAvatar* networkAvatar();
-    /// Returns the transform of the user's third-person camera, or null if there is none.
+    /// Returns the transform of the user's third-person camera, or null if there is none. The client itself
+    /// doesn't call this.
     engine::Maybe<engine::Transform> mainPlayerCameraTrans();
     bool Moving() const { return m_moving; }
     void SetMoving(bool value);

@@ -36,24 +36,22 @@ void SelfPlayerBinder_MobilePhone::OnEnabled() {
     m_frameTask.Stop();
     m_frameTask = App::Instance()->StartTask(SyncEveryFrame());
 
-    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Topics::UserJoyStickMove, {this, &Self::OnMoveStart}, Immediately);
-    bus.Subscribe(Topics::UserJoyStickStop, {this, &Self::OnMoveStop}, Immediately);
-    bus.Subscribe(Topics::PlayerJumpStart, {this, &Self::PlayerJumpStart}, Immediately);
-    bus.Subscribe(Topics::PlayerJumpEnd, {this, &Self::PlayerJumpEnd}, Immediately);
+    bus.Subscribe(Topics::UserJoyStickMove, {this, &Self::OnMoveStart}, engine::Immediately);
+    bus.Subscribe(Topics::UserJoyStickStop, {this, &Self::OnMoveStop}, engine::Immediately);
+    bus.Subscribe(Topics::PlayerJumpStart, {this, &Self::PlayerJumpStart}, engine::Immediately);
+    bus.Subscribe(Topics::PlayerJumpEnd, {this, &Self::PlayerJumpEnd}, engine::Immediately);
 }
 
 void SelfPlayerBinder_MobilePhone::OnDisabled() {
     using Self = SelfPlayerBinder_MobilePhone;
     m_frameTask.Stop();
 
-    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Unsubscribe(Topics::UserJoyStickMove, {this, &Self::OnMoveStart}, Immediately);
-    bus.Unsubscribe(Topics::UserJoyStickStop, {this, &Self::OnMoveStop}, Immediately);
-    bus.Unsubscribe(Topics::PlayerJumpStart, {this, &Self::PlayerJumpStart}, Immediately);
-    bus.Unsubscribe(Topics::PlayerJumpEnd, {this, &Self::PlayerJumpEnd}, Immediately);
+    bus.Unsubscribe(Topics::UserJoyStickMove, {this, &Self::OnMoveStart}, engine::Immediately);
+    bus.Unsubscribe(Topics::UserJoyStickStop, {this, &Self::OnMoveStop}, engine::Immediately);
+    bus.Unsubscribe(Topics::PlayerJumpStart, {this, &Self::PlayerJumpStart}, engine::Immediately);
+    bus.Unsubscribe(Topics::PlayerJumpEnd, {this, &Self::PlayerJumpEnd}, engine::Immediately);
 }
 
 void SelfPlayerBinder_MobilePhone::OnDestroyed() { m_delayedSend.Stop(); }
@@ -63,12 +61,14 @@ void SelfPlayerBinder_MobilePhone::OnStarted() {
     if (Me) MeAvatar = Me->Avatar;
     player = GetComponent<Player>();
     if (!player) return;
+    // StopOnVehicle() compares later poses with this one.
     const engine::Transform& origin = *player->trackingOriginTransform;
     m_poseOnVehicle = {origin.LocalPosition(), origin.LocalRotation()};
     m_vehicle = origin.Parent();
 
     if (!MeAvatar) return;
     AttachAvatar();
+    // Report that the avatar now follows the rig.
     MeAvatar->OnBindSelf.Raise();
 }
 
@@ -78,6 +78,7 @@ void SelfPlayerBinder_MobilePhone::AttachAvatar() {
     InputSDKCreator::SetParentAndResetTransform(&avatar.Transform(), &Transform());
     AvatarIK = avatar.GetComponentBelow<BodyIK>();
     if (AvatarIK) AvatarIK->SetEnabled(false);
+    // Enlarge the bounds of the meshes. Otherwise a mesh could disappear when bones move it out of them.
     for (auto* skin : avatar.GetComponentsBelow<engine::SkinnedMeshRenderer>(/*withInactive=*/true))
         skin->SetUpdateWhenOffScreen(true);
 
@@ -99,10 +100,11 @@ engine::Maybe<PlayerJoystickController> SelfPlayerBinder_MobilePhone::Joy() {
 
 // ---- Sending the position
 
+/// Lets UpdateTransform() send the rig's pose to the server whenever it has changed, until OnDisabled().
 engine::Task<> SelfPlayerBinder_MobilePhone::SyncEveryFrame() {
     while (true) {
         co_await engine::NextFrame();
-        UpdateTransform(EWalkAction::None);
+        UpdateTransform(EWalkAction::None);  // no jump starts or ends
     }
 }
 
@@ -110,16 +112,15 @@ void SelfPlayerBinder_MobilePhone::UpdateTransform(EWalkAction walkAction) {
     if (!player) return;
     const engine::Transform& origin = *player->trackingOriginTransform;
     const Pose pose{origin.Position(), origin.Rotation()};
-    // Actions are the start and the end of a jump.
     const bool hasAction = walkAction != EWalkAction::None;
-    const bool hasChanged = hasAction || pose != m_lastPose;
-    if (hasChanged) {
+    const bool mustSend = hasAction || pose != m_lastPose;
+    if (mustSend) {
         m_lastPose = pose;
-        // Only an action is sent before the interval is over.
         const double secondsLeft = SendPositionInterval - (engine::Now() - m_lastSendTime);
         const bool mustWait = !hasAction && secondsLeft > RoundingTolerance;
         if (mustWait) {
             SendLater(secondsLeft);
+            // This also skips StopOnVehicle(), which thus runs only with each sent pose on a moving vehicle.
             return;
         }
         SendNow(pose, walkAction);
@@ -129,6 +130,8 @@ void SelfPlayerBinder_MobilePhone::UpdateTransform(EWalkAction walkAction) {
     if (isOnVehicle) StopOnVehicle(origin);
 }
 
+/// Sends a pose at once, and cancels the send that is waiting in DelaySyncTransform(). If `walkAction` is the
+/// start or the end of a jump, the user's own avatar starts or ends its jump, too.
 void SelfPlayerBinder_MobilePhone::SendNow(const Pose& pose, EWalkAction walkAction) {
     m_delayedSend.Stop();
     m_lastSendTime = engine::Now();
@@ -139,6 +142,7 @@ void SelfPlayerBinder_MobilePhone::SendNow(const Pose& pose, EWalkAction walkAct
 /// Lets DelaySyncTransform() send `m_lastPose` after this many seconds.
 void SelfPlayerBinder_MobilePhone::SendLater(double seconds) {
     m_secondsUntilSend = seconds;
+    // App runs the task, so the pose is sent even if this component is disabled meanwhile.
     if (!m_delayedSend.Running()) m_delayedSend = App::Instance()->StartTask(DelaySyncTransform());
 }
 
@@ -152,6 +156,7 @@ engine::Task<> SelfPlayerBinder_MobilePhone::DelaySyncTransform() {
     SendPose(m_lastPose, EWalkAction::None);
 }
 
+/// Sends a pose to the server. SendStartMove() sends every pose, not only the first one of a walk.
 void SelfPlayerBinder_MobilePhone::SendPose(const Pose& pose, EWalkAction walkAction) {
     if (!Me) return;
     Me->CurrentDirection = pose.rotation.EulerAngles();
@@ -161,13 +166,14 @@ void SelfPlayerBinder_MobilePhone::SendPose(const Pose& pose, EWalkAction walkAc
 }
 
 /// Makes the avatar stop walking while the player stands still on a vehicle, even if the joystick last
-/// reported that they walk.
+/// reported that they walk. Never makes it start to walk: OnMoveStart() does that.
 void SelfPlayerBinder_MobilePhone::StopOnVehicle(const engine::Transform& origin) {
     const Pose poseOnVehicle{origin.LocalPosition(), origin.LocalRotation()};
     const bool hasJustBoarded = m_vehicle != origin.Parent();
     m_vehicle = origin.Parent();
-    const bool standsStill = hasJustBoarded || poseOnVehicle == m_poseOnVehicle;
-    if (standsStill)
+    // Right after boarding, there is no former pose on this vehicle to compare with.
+    const bool mustStop = hasJustBoarded || poseOnVehicle == m_poseOnVehicle;
+    if (mustStop)
         SetMoving(false);
     else
         m_poseOnVehicle = poseOnVehicle;
@@ -175,6 +181,7 @@ void SelfPlayerBinder_MobilePhone::StopOnVehicle(const engine::Transform& origin
 
 // ---- Walking
 
+/// Called in every frame of a walk, not only at its start: an avatar that jumps now walks on after landing.
 void SelfPlayerBinder_MobilePhone::OnMoveStart() {
     m_stopsOnLanding = false;
     SetMoving(!m_jumping);
@@ -185,18 +192,19 @@ void SelfPlayerBinder_MobilePhone::OnMoveStop() {
     SetMoving(false);
 }
 
-/// Looks for an avatar that was created after this component started.
+/// Looks for an avatar that was created after this component started. Logs that it was missing, even if it's
+/// found now.
 void SelfPlayerBinder_MobilePhone::FindAvatar() {
     if (const auto& me = GlobalData::Instance().Me) MeAvatar = me->Avatar;
-    // This reports that the avatar was missing, even if it has just been found.
-    constexpr bool IsMoving = true;
+    constexpr bool IsMoving = true;  // only SetMoving(true) calls this function
     LoggerUtils::Log(engine::Format("行动检测：Moving{0}, but MeAvatar == null", IsMoving));
 }
 
+/// Raises the avatar's events for walking, so that its animation starts or stops.
 void SelfPlayerBinder_MobilePhone::SetMoving(bool value) {
     if (value) {
         if (!MeAvatar) FindAvatar();
-        // Report the speed even if the avatar walks already, since it may have changed.
+        // The speed may have changed, even if the avatar walks already.
         if (MeAvatar && Joy()) MeAvatar->StartMoveSpeed(Joy()->CurSpeed());
     }
 
@@ -204,8 +212,8 @@ void SelfPlayerBinder_MobilePhone::SetMoving(bool value) {
     m_moving = value;
     if (!MeAvatar) return;
 
-    // Don't interrupt a jump. If the user lets go of the joystick meanwhile, PlayerJumpEnd() stops the
-    // avatar.
+    // Don't interrupt a jump. If the user lets go of the joystick meanwhile, OnMoveStop() sets
+    // `m_stopsOnLanding`, and PlayerJumpEnd() stops the avatar.
     if (m_jumping)
         LoggerUtils::Log("行动检测：Jumping");
     else if (value)
@@ -216,11 +224,13 @@ void SelfPlayerBinder_MobilePhone::SetMoving(bool value) {
 
 // ---- Jumps
 
+/// Sends the start or the end of a jump to the server. Does nothing if that was the last action sent.
 void SelfPlayerBinder_MobilePhone::SendJumpAction(EWalkAction walkAction) {
     if (walkAction == m_lastJumpAction) return;
     m_lastJumpAction = walkAction;
+    // Send positions more often during a jump.
     SendPositionInterval = walkAction == EWalkAction::JumpStart ? ShortInterval : LongInterval;
-    UpdateTransform(walkAction);
+    UpdateTransform(walkAction);  // sends the action at once
 }
 
 void SelfPlayerBinder_MobilePhone::PlayerJumpStart() {
@@ -231,14 +241,14 @@ void SelfPlayerBinder_MobilePhone::PlayerJumpStart() {
 void SelfPlayerBinder_MobilePhone::PlayerJumpEnd() {
     if (!m_jumping) return;
     SendJumpAction(EWalkAction::JumpStop);
-    // The avatar has ended its jump. Reset its action without starting or ending another one.
+    // The jump is over. Reset the avatar's action, which is still JumpStop.
     if (MeAvatar) MeAvatar->StoreWalkAction(EWalkAction::None);
     m_jumping = false;
 
     // If the user let go of the joystick during the jump, stop the avatar, or it would run on the spot.
-    const bool stops = m_stopsOnLanding;
+    const bool mustStop = m_stopsOnLanding;
     m_stopsOnLanding = false;
-    if (stops && MeAvatar) MeAvatar->StopMove();
+    if (mustStop && MeAvatar) MeAvatar->StopMove();
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -28,8 +28,8 @@ public:
     void SetMoving(bool value);
 
     /// Sends the rig's pose to the server if the pose has changed. If the last update was less than
-    /// `SendPositionInterval` ago, waits for the end of this interval. If `walkAction` isn't None, sends the
-    /// pose at once, even if it hasn't changed.
+    /// `SendPositionInterval` ago, waits for the end of this interval. If `walkAction` isn't None, a jump
+    /// starts or ends: the pose is then sent at once, even if it hasn't changed.
     void UpdateTransform(EWalkAction walkAction);
     void SendJumpAction(EWalkAction walkAction);
 

@@ -21,10 +21,10 @@ using engine::Vector3;
 
 namespace {
 
-/// The rig counts as moved if the squared distance to its last position is at least `SmallestMove`, in square
-/// metres. It counts as turned if the dot product of its last and its current rotation is at most
-/// `SmallestTurn`.
-constexpr float SmallestMove = 1e-10f, SmallestTurn = 0.999999f;
+/// The rig counts as moved if the squared distance to its last position is at least `SmallestSquaredMove`, in
+/// square metres. It counts as turned if the dot product of its last and its current rotation is at most
+/// `DotOfSmallestTurn`. The dot product of equal rotations is 1.
+constexpr float SmallestSquaredMove = 1e-10f, DotOfSmallestTurn = 0.999999f;
 /// Distance from the eyes to the nearest visible part of the user's own body, in metres.
 constexpr float NearestPart = 0.08f;
 /// The layer of the body's parts that the user's own cameras don't draw.
@@ -38,12 +38,12 @@ void HideFromUser(SceneObject* part) {
     part->Walk(/*withInactive=*/true, [layer](SceneObject& object) { object.SetLayer(layer); });
 }
 
-/// Sets up the user's cameras for the view of the user's own body: hidden parts still cast a shadow, and the
-/// near plane is so close that it doesn't cut off the visible ones.
-void ShowOwnBody(const SceneObject& rig) {
-    for (engine::Camera* eye : rig.GetComponentsBelow<engine::Camera>(/*withInactive=*/true)) {
-        eye->shadowMask |= engine::layers::Mask(HiddenLayer);
-        eye->nearPlane = std::min(eye->nearPlane, NearestPart);
+/// Sets up the user's cameras for the view of the user's own body: its hidden head still casts a shadow, and
+/// the near plane is so close that it doesn't cut off the visible parts.
+void PrepareCamerasForOwnBody(const SceneObject& rig) {
+    for (engine::Camera* camera : rig.GetComponentsBelow<engine::Camera>(/*withInactive=*/true)) {
+        camera->shadowMask |= engine::layers::Mask(HiddenLayer);
+        camera->nearPlane = std::min(camera->nearPlane, NearestPart);
     }
 }
 
@@ -74,9 +74,11 @@ void SelfPlayerBinder_VR::OnStarted() {
 
     avatar = Me->Avatar;
     AttachAvatar(*rig);
+    // The user looks out of the avatar's head, and would see it from inside.
     HideFromUser(avatar->headObject.Get());
     HideFromUser(avatar->hairObject.Get());
-    ShowOwnBody(Owner());
+    PrepareCamerasForOwnBody(Owner());
+    // Report that the avatar now follows the rig.
     avatar->OnBindSelf.Raise();
 }
 
@@ -84,6 +86,7 @@ void SelfPlayerBinder_VR::OnStarted() {
 void SelfPlayerBinder_VR::AttachAvatar(const Player& rig) {
     SceneObject& figure = avatar->Owner();
     InputSDKCreator::SetParentAndResetTransform(&figure.Transform(), &Transform());
+    // Enlarge the bounds of the meshes. Otherwise a mesh could disappear when bones move it out of them.
     for (auto* skin : figure.GetComponentsBelow<engine::SkinnedMeshRenderer>(/*withInactive=*/true))
         skin->SetUpdateWhenOffScreen(true);
     if (const auto animator = figure.GetComponentBelow<engine::Animator>())
@@ -109,13 +112,13 @@ void SelfPlayerBinder_VR::CheckMove() {
     const Vector3 head = hasHead ? avatar->HeadAnchor->Position() : position;
 
     const Vector3 movement = position - m_lastPosition;
-    const bool hasMoved = movement.SquaredLength() >= SmallestMove;
+    const bool hasMoved = movement.SquaredLength() >= SmallestSquaredMove;
     if (hasMoved) {
         m_hasUnsentMove = true;
-        // If the head stays in place while the rig moves, MoveRigToUser() has only moved the rig to the
-        // user's feet. If the head moves with the rig, the user is carried, for example by a vehicle.
-        const bool isCarried =
-            Distance(head, m_lastHeadPosition + movement) <= Distance(head, m_lastHeadPosition);
+        // A vehicle moves the head together with the rig. MoveRigToUser() moves only the rig, to the feet of
+        // a user who has walked: the head stays in place.
+        const Vector3 headIfCarried = m_lastHeadPosition + movement;
+        const bool isCarried = Distance(head, headIfCarried) <= Distance(head, m_lastHeadPosition);
         if (AvatarIK && isCarried)
             AvatarIK->AddPlatformMotion({.way = movement, .turn = {}, .pivot = position});
         m_lastPosition = position;
@@ -126,7 +129,8 @@ void SelfPlayerBinder_VR::CheckMove() {
 /// Notes whether the rig has turned since the last frame.
 void SelfPlayerBinder_VR::CheckTurn() {
     const engine::Quaternion rotation = Transform().Rotation();
-    const bool hasTurned = Dot(rotation, m_lastRotation) <= SmallestTurn;
+    // The more two rotations differ, the smaller is their dot product.
+    const bool hasTurned = Dot(rotation, m_lastRotation) <= DotOfSmallestTurn;
     if (!hasTurned) return;
     m_hasUnsentMove = true;
     m_lastRotation = rotation;
@@ -142,9 +146,9 @@ engine::Task<> SelfPlayerBinder_VR::UpdatePoses() {
 /// Moves the rig to the user's feet if the user has taken real steps or turned around: other players see the
 /// position and direction of the rig, not those of the head. The user's own view stays as it is.
 void SelfPlayerBinder_VR::MoveRigToUser() const {
-    /// The rig follows the user after a move of `Step` metres or a turn of `Turn` degrees. Less than that is
-    /// only swaying or looking aside.
-    constexpr float Step = 0.3f, Turn = 35;
+    // The rig follows the user after a move of `StepMetres` or a turn of `TurnDegrees`. Less than that is
+    // only swaying or looking aside.
+    constexpr float StepMetres = 0.3f, TurnDegrees = 35;
     const auto rig = GetComponent<Player>();
     if (!rig || !rig->trackingInterliningTransform) return;
     if (rig->IsTeleporting() || rig->IsRotating()) return;
@@ -154,8 +158,8 @@ void SelfPlayerBinder_VR::MoveRigToUser() const {
     const Vector3 facing = rig->bodyDirectionGuess();
     // Leave the rig as it is while the user looks straight up or down: the body's direction is unknown then.
     if (facing == Vector3()) return;
-    const bool isNear = Distance(feet, origin.Position()) < Step;
-    if (isNear && Angle(facing, origin.Forward()) < Turn) return;
+    const bool isInPlace = Distance(feet, origin.Position()) < StepMetres;
+    if (isInPlace && Angle(facing, origin.Forward()) < TurnDegrees) return;
 
     // Head and hands are below this transform. They stay where they are while the rig moves.
     const KeepChildTransform keepTrackedPoses(rig->trackingInterliningTransform.Get());

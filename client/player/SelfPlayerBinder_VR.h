@@ -16,6 +16,7 @@ public:
     /// Seconds between two updates that are sent to the server.
     float UpdatePoseInterval = 0.5f;
 
+    /// Sends the rig's position to the server if it has changed, and the poses of head and hands.
     void UpdatePose();
 
     void OnEnabled() override;

@@ -27,7 +27,8 @@ std::string ValueText(const Message& message, const FieldDescriptor* field) {
     return text;
 }
 
-/// Clears optional fields that are set to their default, also in nested messages.
+/// Clears optional fields that are set to their default, also in nested messages, because Equal() and Hash()
+/// treat them like absent ones.
 void DropDefaults(Message& message) {
     const auto* reflection = message.GetReflection();
     // An empty message of the same type, in which all fields have their defaults.

@@ -82,7 +82,7 @@ public:
         AddComponent(componentID, SCTransform(), std::move(extraInfo), std::move(onComplete));
     }
     /// Adds a component whose catalog (the list of its files) is already on this device, at
-    /// `assets->RealPath`.
+    /// `assets->RealPath`. `type` is ignored, since there is only one.
     virtual void AddComponent(SCComponentModel::ComponentType type, const Text& componentID,
                               const SCTransform& transform, std::shared_ptr<SCAssetModel> assets,
                               std::shared_ptr<SCExtraInfo> extraInfo, OnComplete onComplete) = 0;

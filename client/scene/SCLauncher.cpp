@@ -58,12 +58,13 @@ struct Reply {
     bool refused = false;
 };
 
-/// Sends a request to the back end. `step` is the name that the log lines contain.
-engine::Task<Reply> SendRequest(std::string step, std::string url, std::string method, std::string param) {
+/// Sends a request to the back end and returns when it has succeeded or failed. `logName`: the name of the
+/// operation in the log lines.
+engine::Task<Reply> SendRequest(std::string logName, std::string url, std::string method, std::string param) {
     // Time limit in seconds, since a server may accept a request and never answer it.
     constexpr int TimeLimit = Telvo::Zuzi::QEL::SCSceneLoader::FileTimeout.count();
-    constexpr bool WithAccount = true;
-    const std::string logPrefix = "[SC][SCLauncher][" + step + "] ";
+    constexpr bool SendsAccountAndToken = true;
+    const std::string logPrefix = "[SC][SCLauncher][" + logName + "] ";
     Reply reply;
     const auto onSuccess = [&](int64_t, const engine::HttpHeaders&, const std::string& text) {
         LoggerUtils::Log(logPrefix + "resp message:" + text);
@@ -74,7 +75,7 @@ engine::Task<Reply> SendRequest(std::string step, std::string url, std::string m
         reply.refused = IsPermanentError(status);
     };
     co_await RestApiManager::_http(url, method, param, /*reqHeaders=*/{}, onSuccess, onFailure, TimeLimit,
-                                   WithAccount);
+                                   SendsAccountAndToken);
     co_return reply;
 }
 
@@ -86,6 +87,7 @@ engine::Task<bool> TrySendRequest(std::string url, std::string method, std::stri
     co_return canRetry;
 }
 
+/// Sends the request, if necessary several times, and calls `onComplete` once at the end.
 engine::Task<> SendWithRetry(std::string url, std::string method, std::string param,
                              Telvo::VR::Vask::SCHttpManager::OnComplete onComplete) {
     Reply reply;
@@ -99,9 +101,8 @@ engine::Task<> SendWithRetry(std::string url, std::string method, std::string pa
 }  // namespace
 
 void SCLauncher::OnCreated() {
-    constexpr bool Immediately = true;
     engine::MessageBus::Get().Subscribe(Message::Type::CoreEvent, {this, &SCLauncher::OnCoreEvent},
-                                        Immediately);
+                                        engine::Immediately);
 }
 
 void SCLauncher::OnDestroyed() {
@@ -116,6 +117,8 @@ void SCLauncher::OnCoreEvent(const std::shared_ptr<Message::CoreEvent>& event) {
     m_query = StartTask(QuerySceneConfig());
 }
 
+/// Loads the description of the space that the user has entered. Ends when that has succeeded, or when
+/// further attempts would fail, too.
 engine::Task<> SCLauncher::QuerySceneConfig() {
     LoggerUtils::Log("[SC][SCLauncher][QuerySceneConfig] WaitUntil CurSpaceCopyId has value.");
     co_await engine::Until([] { return NetworkManager::Instance()->CurSpaceCopyId != 0; });
@@ -133,7 +136,7 @@ engine::Task<> SCLauncher::QuerySceneConfig() {
     }
 }
 
-/// Fetches the description of the space and loads it. Returns false if another attempt may succeed.
+/// Fetches the description of the space and loads it. Returns false if QuerySceneConfig() should try again.
 engine::Task<bool> SCLauncher::TryToLoad(std::string url) {
     engine::Task<Reply> request = SendRequest("QuerySceneConfig", url, "GET", /*param=*/"");
     const Reply reply = co_await std::move(request);
@@ -147,12 +150,15 @@ engine::Task<bool> SCLauncher::TryToLoad(std::string url) {
     co_return isFinished;
 }
 
-/// Loads the description that the server's reply refers to. Returns false if another attempt may succeed.
+/// Downloads the description whose address is in the server's reply, and loads it. Returns false if
+/// QuerySceneConfig() should try again.
 engine::Task<bool> SCLauncher::HandleQuerySceneConfig(std::string reply) {
     constexpr bool IsFinished = true;
     const auto answer = engine::FromJson<SceneQueryAnswer>(engine::JsonData::Parse(reply));
-    const bool hasFailed = answer.error_code != answer.Success && answer.error_code != NoDescription;
+    const bool hasFailed =
+        answer.error_code != SceneQueryAnswer::Success && answer.error_code != NoDescription;
     if (hasFailed) {
+        // An error code is the server's decision, not a lost connection. So don't ask again.
         LoggerUtils::LogError("[SC][SCLauncher][HandleQuerySceneConfig] error message:" + answer.error_code);
         co_return IsFinished;
     }
@@ -178,9 +184,9 @@ engine::Task<bool> SCLauncher::HandleQuerySceneConfig(std::string reply) {
     co_return IsFinished;
 }
 
+/// Builds the scene from the description `config`, in place of the scene from an earlier entry.
 void SCLauncher::Load(const std::string& config) {
     if (scSceneManagerService) {
-        // Remove the scene from an earlier entry.
         scSceneManagerService->UnLoadScene();
     } else {
         scSceneManagerService = ServiceManager::Get<Service>();
@@ -208,7 +214,7 @@ void SCLauncher::OnSceneLoadComplete(int32_t errorCode, const std::string&) {
         return;
     }
     if (scSceneManagerService->HasComponentUpdate()) {
-        // The scene's description has changed, and should be saved again.
+        // Updates have changed the scene's description. Whoever receives this message should save it.
         LoggerUtils::Log("[SC][SCLauncher]SceneLoadCompleteEvent: ComponentHasUpdate");
         bus.Post(uploadSceneConfigMessage);
     }

@@ -32,7 +32,7 @@ private:
 
     void OnCoreEvent(const std::shared_ptr<Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent>& event);
     engine::Task<> QuerySceneConfig();
-    // The next two functions return false if another attempt may succeed, otherwise true.
+    // The next two functions return false if QuerySceneConfig() should try again, otherwise true.
     engine::Task<bool> TryToLoad(std::string url);
     engine::Task<bool> HandleQuerySceneConfig(std::string reply);
     void Load(const std::string& config);

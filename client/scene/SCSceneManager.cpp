@@ -92,6 +92,7 @@ std::string SCSceneManager::SaveScene() {
         LoggerUtils::LogError("[SC][SCSceneManager][SaveScene]scScene == null");
         return "";
     }
+    // Scripts may have changed their parameters. Copy the current values into the description first.
     scScene->UpdateAllComponentScriptValue();
     return scSceneConfig->Serialize(*scScene->Model);
 }
@@ -99,6 +100,7 @@ std::string SCSceneManager::SaveScene() {
 void SCSceneManager::UnLoadScene() {
     // A load that is still running is out of date from now on.
     ++m_currentLoad;
+    // The function for sending requests is only for this scene. Callers set it again before each load.
     SetHttpDelegate(nullptr);
 
     const std::shared_ptr<SCScene> scene = std::exchange(scScene, nullptr);
@@ -180,6 +182,8 @@ void SCSceneManager::DeleteComponent(const Text& instanceID) {
 
 // ---- Components from the registry
 
+/// Fetches a component's configuration and its catalog, which lists its files, from the back end. Returns
+/// null if one of them isn't available.
 engine::Task<SCSceneManager::Model> SCSceneManager::FetchComponent(std::string componentID) {
     const auto info = co_await ApiService::FindComponent(componentID);
     if (!info) co_return nullptr;
@@ -189,6 +193,7 @@ engine::Task<SCSceneManager::Model> SCSceneManager::FetchComponent(std::string c
     // UpdateCatalog() only logs errors, so check afterwards whether there is a catalog.
     co_await CatalogUtils::UpdateCatalog(model, info->vum_url);
     try {
+        // This throws if the component's id can't be the name of a folder.
         const std::string catalog = PathUtils::CatalogFilePath(model->ID);
         if (!engine::files::Exists(catalog)) co_return nullptr;
         model->AssetModel->RealPath = catalog;
@@ -201,11 +206,12 @@ engine::Task<SCSceneManager::Model> SCSceneManager::FetchComponent(std::string c
 
 void SCSceneManager::CheckComponentDownload(const Text& componentID, std::function<void(bool)> callback) {
     if (!SCComponentLocalStorage::Instance().Contain(componentID)) return callback(false);
-    App::Instance()->StartTask(Check(componentID, std::move(callback)));
+    App::Instance()->StartTask(CheckNewestVersion(componentID, std::move(callback)));
 }
 
 /// Tells `callback` whether the newest version of a component is on this device.
-engine::Task<> SCSceneManager::Check(std::string componentID, std::function<void(bool)> callback) {
+engine::Task<> SCSceneManager::CheckNewestVersion(std::string componentID,
+                                                  std::function<void(bool)> callback) {
     const auto info = co_await ApiService::FindComponent(componentID);
     if (!info) {
         callback(false);
@@ -217,41 +223,45 @@ engine::Task<> SCSceneManager::Check(std::string componentID, std::function<void
     const bool isOutdated = CatalogUtils::IsUpdate(*info->config_info.configModel, info->vum_url);
     if (isOutdated) {
         local.IsDownloaded = false;
+        // If the storage has no entry, `local` is an empty one. Don't add that.
         if (storage.Contain(componentID)) storage.Update(local);
     }
     callback(local.IsDownloaded);
 }
 
 void SCSceneManager::DownloadComponent(const Text& componentID, DownloadReport callback) {
-    App::Instance()->StartTask(Download(componentID, std::move(callback)));
+    App::Instance()->StartTask(DownloadFiles(componentID, std::move(callback)));
 }
 
-engine::Task<> SCSceneManager::Download(std::string componentID, DownloadReport callback) {
+/// Downloads a component's files. Calls `callback` with the progress, and at last with the outcome.
+engine::Task<> SCSceneManager::DownloadFiles(std::string componentID, DownloadReport callback) {
     const Model model = co_await FetchComponent(componentID);
     if (!model) {
         callback(DownloadFailed, 0);
         co_return;
     }
 
-    const auto onProgress = [id = model->ID, callback](const SCLoaderResult<engine::Template>& result) {
+    const auto onReport = [id = model->ID, callback](const SCLoaderResult<engine::Template>& result) {
         ReportDownload(id, result, callback);
     };
     const SCAssetModel& asset = *model->AssetModel;
     const bool isAddressable = asset.Type == SCAssetModel::AssetType::Addressable;
     const SCAssetsType type = isAddressable ? SCAssetsType::Addressable : SCAssetsType::AssetsBundle;
-    SCAssetsLoader::Instance().LoadAsset<engine::Template>(type, asset.RealPath, asset.Key, onProgress);
+    // This also loads the downloaded asset into memory, but releases it after the last report.
+    SCAssetsLoader::Instance().LoadAsset<engine::Template>(type, asset.RealPath, asset.Key, onReport);
 }
 
 void SCSceneManager::AddComponent(const Text& componentID, const SCTransform& transform,
                                   std::shared_ptr<SCExtraInfo> extraInfo, OnComplete onComplete) {
     if (!scScene) return ReportFailure(onComplete);
     App::Instance()->StartTask(
-        Add(scScene, componentID, transform, std::move(extraInfo), std::move(onComplete)));
+        FetchAndAdd(scScene, componentID, transform, std::move(extraInfo), std::move(onComplete)));
 }
 
-engine::Task<> SCSceneManager::Add(std::weak_ptr<SCScene> scene, std::string componentID,
-                                   SCTransform transform, std::shared_ptr<SCExtraInfo> extraInfo,
-                                   OnComplete onComplete) {
+/// Fetches a component from the back end and adds it to `scene`.
+engine::Task<> SCSceneManager::FetchAndAdd(std::weak_ptr<SCScene> scene, std::string componentID,
+                                           SCTransform transform, std::shared_ptr<SCExtraInfo> extraInfo,
+                                           OnComplete onComplete) {
     const Model model = co_await FetchComponent(componentID);
     // The scene may have been unloaded while the component was fetched.
     const std::shared_ptr<SCScene> loadedScene = scene.lock();

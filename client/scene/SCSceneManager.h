@@ -54,13 +54,12 @@ private:
     using Model = std::shared_ptr<SCGeneralComponentModel>;
 
     void CreateScene(const std::shared_ptr<SCSceneModel>& model);
-    /// Fetches a component's configuration and its catalog, which lists its files. Returns null if one of
-    /// them isn't available.
     static engine::Task<Model> FetchComponent(std::string componentID);
-    static engine::Task<> Check(std::string componentID, std::function<void(bool)> callback);
-    static engine::Task<> Download(std::string componentID, DownloadReport callback);
-    static engine::Task<> Add(std::weak_ptr<SCScene> scene, std::string componentID, SCTransform transform,
-                              std::shared_ptr<SCExtraInfo> extraInfo, Protocol::OnComplete onComplete);
+    static engine::Task<> CheckNewestVersion(std::string componentID, std::function<void(bool)> callback);
+    static engine::Task<> DownloadFiles(std::string componentID, DownloadReport callback);
+    static engine::Task<> FetchAndAdd(std::weak_ptr<SCScene> scene, std::string componentID,
+                                      SCTransform transform, std::shared_ptr<SCExtraInfo> extraInfo,
+                                      Protocol::OnComplete onComplete);
 
     std::shared_ptr<SCScene> scScene;
     const std::shared_ptr<SCSceneConfig> scSceneConfig = std::make_shared<SCSceneConfig>();

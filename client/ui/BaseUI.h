@@ -12,7 +12,9 @@ enum class UIMode : int32_t {
     Background = -1,
     Panel = 0,
     Window = 1,
+    /// Toasts.
     Tips = 2,
+    /// Floating views.
     Suspension = 3
 };
 BOOST_DESCRIBE_ENUM(UIMode, Interactive, Background, Panel, Window, Tips, Suspension)
@@ -41,10 +43,12 @@ BOOST_DESCRIBE_STRUCT(WindowConf, (), (layer, attack, defend, show))
 /// has this component on its root object.
 class BaseUI : public engine::Component, public engine::ui::EnterHandler, public engine::ui::ExitHandler {
 public:
+    /// For scripts. The client itself doesn't read this.
     bool playerCanMove = true;
     /// Whether there's a backdrop behind the view while it's the top window. Has no effect in a headset.
     bool hasModel = true;
     UIMode uiMode = UIMode::Panel;
+    /// Raised by OutSideClick().
     engine::Event<> onOutsideClick;
     /// How the UI stays in front of the user in a headset. Whichever BaseUI was opened last decides this for
     /// the whole UI.

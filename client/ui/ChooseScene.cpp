@@ -12,6 +12,7 @@ void ChooseSceneItem::Init(int32_t index, const std::string& name) {
 
 void ChooseSceneItem::OnStarted() { chooseScene = Owner().GetComponentAbove<ChooseScene>().Get(); }
 
+/// Reports that the user has chosen this space.
 void ChooseSceneItem::OnClick() {
     if (!chooseScene) return;
     // Call a copy, since the handler may replace `onClick`.

@@ -31,6 +31,7 @@ public:
 /// Lets the user choose a space, a place in the virtual world, from a list. Modules fill the list with Add().
 class ChooseScene : public VR::Singleton2<ChooseScene> {
 public:
+    /// The parent of the buttons, and their template.
     engine::Ref<engine::SceneObject> content;
     engine::Asset<engine::Template> item;
     engine::Ref<engine::ui::Button> btnClose;

@@ -10,15 +10,21 @@ namespace Telvo::Zuzi::QEL::UI::headset {
 
 using VR::IME::Keyboard::VRKeyboard;
 
+/// Makes the canvas a part of the world, and draws it over all other transparent objects. Otherwise, an
+/// object that is partly behind the canvas could cover it.
+static void ShowInWorld(engine::ui::Canvas& canvas) {
+    canvas.SetMode(engine::ui::CanvasMode::World);
+    canvas.Sheets().inFront = true;
+}
+
 void MakeWorldCanvas(engine::ui::Canvas& canvas) {
     /// Size of the canvas in canvas units. Smaller than on a screen, because a headset shows less at once and
     /// needs larger texts.
     constexpr engine::Vector2 Size{1440, 1040};
-    /// Width of the canvas in the world, in metres.
+    /// Width of the canvas in the world, in metres. All of it is in view from three metres away.
     constexpr float Width = 3.9f;
 
-    canvas.SetMode(engine::ui::CanvasMode::World);
-    canvas.Sheets().inFront = true;
+    ShowInWorld(canvas);
     canvas.SetScaleFactor(1);
     // Makes the canvas react to the lasers of the controllers.
     canvas.Owner().GetOrAddComponent<VR::AddEventSystemGUI>();
@@ -36,23 +42,22 @@ engine::Vector3 PointInFrontOf(const engine::Transform& head, float distance) {
     return head.Position() + LevelForward(head) * distance;
 }
 
-engine::Vector3 PlaceInFrontOf(engine::Transform& wall, const engine::Transform& head, float distance) {
+engine::Vector3 PlaceInFrontOf(engine::Transform& ui, const engine::Transform& head, float distance) {
     const engine::Vector3 middle = PointInFrontOf(head, distance);
-    wall.SetPosition(middle);
-    wall.LookAt(middle + LevelForward(head));
+    ui.SetPosition(middle);
+    // A canvas is read by users who look in its forward direction, so that direction points away from them.
+    ui.LookAt(middle + LevelForward(head));
     return middle;
 }
 
-void BringForward(engine::Transform& layer, const engine::Transform& head, float distance) {
-    /// The layer is this many metres nearer to the user than `distance`. That puts it in front of the
-    /// keyboard and of VaskUI's windows.
-    constexpr float Nearer = 1.2f;
+void PlaceToasts(engine::Transform& layer, const engine::Transform& head, float distance) {
+    /// Enough to be in front of the keyboard and of VaskUI's windows, which are nearer than `distance`, too.
+    constexpr float MetresNearer = 1.2f;
     const auto canvas = layer.Owner().GetComponent<engine::ui::Canvas>();
     if (!canvas) return;
-    canvas->SetMode(engine::ui::CanvasMode::World);
-    canvas->Sheets().inFront = true;
+    ShowInWorld(*canvas);
 
-    const float ownDistance = distance - Nearer;
+    const float ownDistance = distance - MetresNearer;
     PlaceInFrontOf(layer, head, ownDistance);
     // At this scale, the layer looks as large as it would at the full distance.
     layer.SetLocalScale(engine::Vector3::One() * (ownDistance / distance));
@@ -70,16 +75,15 @@ void MakeKeyboard() {
 }
 
 void PlaceKeyboard(const engine::Transform& head, float distance) {
-    /// `Lower`: how far below the middle of the UI the keyboard is. `Nearer`: how far it's then moved towards
-    /// the head. Both in metres.
-    constexpr float Lower = 1.5f, Nearer = 1;
+    constexpr float MetresBelowUI = 1.5f, MetresNearer = 1;
     const engine::Ref<VRKeyboard>& keyboard = VRKeyboard::Instance;
     if (!keyboard) return;
 
-    // The way from the head to the point below the UI.
-    const engine::Vector3 toPoint = LevelForward(head) * distance - engine::Vector3::Up() * Lower;
+    // Begin at a point below the middle of the UI, and move the keyboard from there towards the head.
+    const engine::Vector3 toPoint = LevelForward(head) * distance - engine::Vector3::Up() * MetresBelowUI;
     const engine::Vector3 direction = toPoint.Normalised();
-    keyboard->Transform().SetPosition(head.Position() + toPoint - direction * Nearer);
+    keyboard->Transform().SetPosition(head.Position() + toPoint - direction * MetresNearer);
+    // The forward direction of a canvas points away from the user.
     keyboard->Transform().SetForward(direction);
 }
 

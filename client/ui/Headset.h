@@ -12,12 +12,12 @@ namespace Telvo::Zuzi::QEL::UI::headset {
 void MakeWorldCanvas(engine::ui::Canvas& canvas);
 /// Returns the point `distance` metres in front of the head, at eye height.
 engine::Vector3 PointInFrontOf(const engine::Transform& head, float distance);
-/// Places `wall`, which is a canvas or its parent, in front of the head: upright, at eye height, `distance`
+/// Places `ui`, which is a canvas or its parent, in front of the head: upright, at eye height, `distance`
 /// metres away and facing the user. Returns its new position.
-engine::Vector3 PlaceInFrontOf(engine::Transform& wall, const engine::Transform& head, float distance);
-/// Places a layer of the UI in front of the user, nearer than all windows and the keyboard. Scales the layer
-/// so that it looks as large as it would `distance` metres away.
-void BringForward(engine::Transform& layer, const engine::Transform& head, float distance);
+engine::Vector3 PlaceInFrontOf(engine::Transform& ui, const engine::Transform& head, float distance);
+/// Places the layer of the toasts in front of the user, nearer than all windows and the keyboard, which could
+/// hide it otherwise. Scales the layer so that it looks as large as it would `distance` metres away.
+void PlaceToasts(engine::Transform& layer, const engine::Transform& head, float distance);
 /// Creates the on-screen keyboard, whose keys the user presses with the lasers of the controllers. It's
 /// hidden until a text field needs it. Does nothing if there already is a keyboard.
 void MakeKeyboard();

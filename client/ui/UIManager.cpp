@@ -27,7 +27,7 @@ SceneObject* LayerObject(const engine::Ref<engine::Transform>& layer) {
 }
 
 /// Creates the view with this path from its template. Returns null if the template has no BaseUI, or if the
-/// view has already destroyed itself.
+/// view has destroyed itself while it was being created.
 engine::Maybe<BaseUI> CreateView(const std::string& path, const engine::Template& source) {
     SceneObject* object = engine::Instantiate(source.Root());
     const engine::Ref<BaseUI> view = object->GetComponent<BaseUI>();
@@ -45,6 +45,7 @@ void UIManager::OnCreated() {
     _panelManager = PanelManager(panelTrans.Get());
     _suspensionManager = SuspensionManagr(suspensionTrans.Get());
 
+    // Create the manager of the name tags above heads.
     if (headPrefab) {
         m_headTop = engine::Instantiate(headPrefab->Root());
         m_headTop->SurviveSceneLoads();
@@ -54,9 +55,9 @@ void UIManager::OnCreated() {
 
     const auto canvas = mCanvas();
     if (!canvas) return;
-    // This changes the size of the canvas, so read the size afterwards.
     if (App::IsVR()) headset::MakeWorldCanvas(*canvas);
-    // `canvasW` is half the width of the canvas.
+    // Despite its name, `canvasW` is only half of the width. MakeWorldCanvas() changes the width, so read it
+    // afterwards.
     canvasW = canvas->Rectangle().Size().x / 2;
 }
 
@@ -69,6 +70,7 @@ engine::Maybe<HeadTopManager> UIManager::HeadTop() const {
 // --- Opening and closing
 
 void UIManager::Open(BaseUI& ui) {
+    // OnOpenUI isn't raised for toasts, although OnCloseUI is.
     if (ui.uiMode != UIMode::Tips) OnOpenUI.Raise(ui);
 
     // From now on, MoveUI() follows the user's head in the way that this view wants.
@@ -87,7 +89,7 @@ void UIManager::Open(BaseUI& ui) {
         case UIMode::Window:
             _windowManager.OpenWindow(&ui);
             break;
-        case UIMode::Suspension:
+        case UIMode::Suspension:  // a floating view
             _suspensionManager.OpenSuspention(&ui);
             break;
         case UIMode::Background:
@@ -96,19 +98,19 @@ void UIManager::Open(BaseUI& ui) {
         case UIMode::Interactive:
             ViewStack::Show(ui, interactiveTrans);
             break;
-        default:
-            // Toasts
+        default:  // a toast
             ViewStack::Show(ui, tipsTrans);
     }
 }
 
+/// In a headset, moves the layers of the UI in front of the user before a view opens.
 void UIManager::PlaceBeforeOpening() {
     const engine::Transform* head = Head();
     if (!head) return;
 
     // Windows and panels that are already open stay where they are.
-    const bool isFirst = _windowManager.WindowCount() == 0 && _panelManager.PanelCount() == 0;
-    if (isFirst) {
+    const bool isNothingOpen = _windowManager.WindowCount() == 0 && _panelManager.PanelCount() == 0;
+    if (isNothingOpen) {
         const Vector3 middle = headset::PlaceInFrontOf(Transform(), *head, UI_FAR);
         headset::PlaceKeyboard(*head, UI_FAR);
         OnOpenVrUI.Raise(middle);
@@ -116,7 +118,7 @@ void UIManager::PlaceBeforeOpening() {
 
     // Always move the toasts in front of the user, who may have walked up to the open windows. A toast in its
     // usual place below the windows would then be out of view.
-    if (tipsTrans) headset::BringForward(*tipsTrans, *head, UI_FAR);
+    if (tipsTrans) headset::PlaceToasts(*tipsTrans, *head, UI_FAR);
 }
 
 void UIManager::Open(SceneObject* go) {
@@ -138,6 +140,7 @@ void UIManager::Close(BaseUI& ui) {
             _windowManager.HideWindow(&ui);
             break;
         case UIMode::Panel:
+            // If this panel was opened last, BackPanel() also opens the previous one again.
             if (!ui.isSocketPanel)
                 _panelManager.BackPanel(&ui);
             else if (_braceletUI)
@@ -186,6 +189,8 @@ void UIManager::OpenWindow(const std::string& path, const ViewCallback& callback
     OpenByPath(m_windows, path, callback, absolutePath);
 }
 
+/// Opens the view with this path, and loads it first if `cache` doesn't have it. `cache` is `m_panels` or
+/// `m_windows`. `path` is relative to the platform's folder, unless `absolutePath` is true.
 void UIManager::OpenByPath(Cache& cache, const std::string& path, const ViewCallback& callback,
                            bool absolutePath) {
     if (const auto view = cache.Find(path)) {
@@ -195,7 +200,8 @@ void UIManager::OpenByPath(Cache& cache, const std::string& path, const ViewCall
     }
 
     Cache::Entry& entry = cache.entries[path];
-    // Ignore further requests while the view is loading. It opens as soon as it has loaded.
+    // While the view is loading, ignore further requests, and don't call their callbacks. The view opens as
+    // soon as it has loaded.
     const bool isLoading = entry.request != 0;
     if (isLoading) return;
 
@@ -206,10 +212,12 @@ void UIManager::OpenByPath(Cache& cache, const std::string& path, const ViewCall
     const auto onLoaded = [=, this, &cache](const engine::Asset<engine::Template>& source) {
         OpenLoaded(cache, path, request, source, callback);
     };
-    const std::string key = absolutePath ? path : Protocol::UIManager::GetAssetsPath(path);
-    LoadTemplate(key, {this, onLoaded});
+    const std::string catalogKey = absolutePath ? path : Protocol::UIManager::GetAssetsPath(path);
+    LoadTemplate(catalogKey, {this, onLoaded});
 }
 
+/// Opens a view whose template has been loaded for the `request` with this number. `source` is null if
+/// loading has failed.
 void UIManager::OpenLoaded(Cache& cache, const std::string& path, uint32_t request,
                            const engine::Asset<engine::Template>& source, const ViewCallback& callback) {
     // While the template was loading, the view may have been closed, and even requested again.
@@ -252,6 +260,8 @@ void UIManager::CloseAllPanelDestroy(const Names& names) { CloseAllDestroy(m_pan
 
 void UIManager::CloseAllWindowDestroy(const Names& names) { CloseAllDestroy(m_windows, names); }
 
+/// Closes and destroys the views whose objects have one of these names. If there are no names, closes all
+/// views, including those that are still loading.
 void UIManager::CloseAllDestroy(Cache& cache, const Names& names) {
     const bool closesAll = names.empty();
     for (const std::string& path : cache.Paths()) {
@@ -273,6 +283,7 @@ void UIManager::HideOrShowAllUI(bool hide, const Names& names) {
     for (const auto& layer : {panelTrans, suspensionTrans, bgTrans, interactiveTrans}) {
         if (layer) layer->Owner().SetActive(!hide);
     }
+    // Showing the layers doesn't open the closed windows again.
     if (!hide) return;
 
     // The layer of the windows stays visible, since the windows in `names` stay open. Close the others one by
@@ -286,6 +297,7 @@ void UIManager::HideOrShowAllUI(bool hide, const Names& names) {
 /// Returns the layer of the view with this path. Null if there is no such view, or if it's a toast: the layer
 /// of the toasts is never hidden.
 SceneObject* UIManager::LayerOf(const std::string& path) const {
+    // OpenWindow() also opens views of other kinds, so the view's mode decides.
     if (const auto window = m_windows.Find(path)) {
         switch (window->uiMode) {
             case UIMode::Panel:
@@ -299,42 +311,50 @@ SceneObject* UIManager::LayerOf(const std::string& path) const {
             case UIMode::Interactive:
                 return LayerObject(interactiveTrans);
             default:
+                // Toasts have no layer that can be hidden, but there may be a panel with the same path.
                 break;
         }
     }
+    // Whatever was opened with OpenPanel() counts as a panel.
     return m_panels.Find(path) ? LayerObject(panelTrans) : nullptr;
 }
 
 void UIManager::HideOrShowOtherLayerExceptThisUI(bool hide, const std::string& openPath) {
     const SceneObject* ownLayer = LayerOf(openPath);
+    // The layers of the windows and toasts are never hidden, so they aren't in this list.
     for (const auto& layer : {panelTrans, suspensionTrans, bgTrans, interactiveTrans}) {
         if (layer && &layer->Owner() != ownLayer) layer->Owner().SetActive(!hide);
     }
-    // The view's own layer stays visible, so hide the other views in it one by one.
+    // The view's own layer stays visible, so hide the other views in it one by one. They stay hidden until
+    // they're opened again.
     if (hide && ownLayer) HideOthersInLayer(*ownLayer, openPath);
 }
 
+/// Hides the windows or panels in this layer that were opened by path, except those whose path is a part of
+/// `openPath`.
 void UIManager::HideOthersInLayer(const SceneObject& layer, const std::string& openPath) {
-    // A view whose path is a part of `openPath` stays, too.
-    const auto isOther = [&](const std::string& path) { return openPath.find(path) == std::string::npos; };
+    const auto staysOpen = [&](const std::string& path) { return openPath.find(path) != std::string::npos; };
     if (&layer == LayerObject(windowTrans)) {
         for (const std::string& path : m_windows.Paths()) {
-            if (isOther(path)) _windowManager.HideWindow(m_windows.Find(path));
+            if (!staysOpen(path)) _windowManager.HideWindow(m_windows.Find(path));
         }
     }
     if (&layer == LayerObject(panelTrans)) {
         for (const std::string& path : m_panels.Paths()) {
-            if (isOther(path)) _panelManager.HidePanel(m_panels.Find(path));
+            if (!staysOpen(path)) _panelManager.HidePanel(m_panels.Find(path));
         }
     }
 }
 
 // --- In a headset
 
+/// Returns the transform of the user's head. Null if the user has no headset.
 engine::Transform* UIManager::Head() {
     if (!App::IsVR()) return nullptr;
+    // `m_head` is null before the first call, and after the object of the head has been destroyed.
     if (m_head) return m_head.Get();
 
+    // `GetHmdTrans` is an optional function that replaces the player's head by another one.
     if (GetHmdTrans)
         m_head = GetHmdTrans();
     else
@@ -354,9 +374,11 @@ void UIManager::OnFrame() {
 
 void UIManager::StopMoveUI() {
     m_followsHead = false;
+    // If the UI is too far away from the user now, bring it back one last time.
     MoveUI();
 }
 
+/// Moves the UI in front of the user if it's too far away from there.
 void UIManager::MoveUI() {
     const engine::Transform* head = Head();
     const bool staysInPlace = m_followMode == VRUILocationType::Location6Dof;
@@ -369,13 +391,15 @@ void UIManager::MoveUI() {
     const bool isNearEnough = (Transform().Position() - goal).Length() < DISTANCE;
     if (isNearEnough) return;
 
-    // Turn the UI before it's moved to eye height, so that it tilts with the head.
+    // Turn the UI towards the user while it's exactly where they look. That way, it's tilted if they look up
+    // or down, and stays tilted at eye height. The UI faces the user if it looks at a point behind itself.
+    const Vector3 behindUI = eyes + forward * (2 * UI_FAR);
     Transform().SetPosition(inFront);
-    Transform().LookAt(eyes + forward * (2 * UI_FAR));
+    Transform().LookAt(behindUI);
     Transform().SetPosition(goal);
 
     headset::PlaceKeyboard(*head, UI_FAR);
-    if (tipsTrans) headset::BringForward(*tipsTrans, *head, UI_FAR);
+    if (tipsTrans) headset::PlaceToasts(*tipsTrans, *head, UI_FAR);
 }
 
 bool UIManager::OnUIEventListener(const std::string& EventType, SceneObject&) {

@@ -55,8 +55,8 @@ public:
     /// catalog key.
     void OpenPanel(const std::string& path, const ViewCallback& callback = {}, bool absolutePath = false);
     void OpenWindow(const std::string& path, const ViewCallback& callback = {}, bool absolutePath = false);
-    /// Opens the panel that was opened before with this path. If there is none, opens `go`, and remembers it
-    /// as the panel for this path.
+    /// Opens `go`, and remembers it as the panel with this path. If there already is such a panel, opens that
+    /// one instead, and leaves `go` as it is.
     void OpenPanel(const std::string& path, engine::SceneObject& go);
     /// The next two functions return null if there is no such view, or if it's still loading.
     engine::Maybe<BaseUI> GetPanel(const std::string& path) const { return m_panels.Find(path); }
@@ -80,7 +80,8 @@ public:
     void HideOrShowAllUI(bool hide, const Names& names = {});
     /// Hides or shows all layers except three: the windows, the toasts, and the layer that contains the view
     /// with the path `openPath`. If that view is a window, hiding also hides all other windows that were
-    /// opened by path. The same applies to panels.
+    /// opened by path. The same applies to panels. If there is no such view, only the windows and the toasts
+    /// stay as they are.
     void HideOrShowOtherLayerExceptThisUI(bool hide, const std::string& openPath);
     size_t GetUIWindowCount() const { return _windowManager.WindowCount(); }
     size_t GetUIPanelCount() { return _panelManager.PanelCount(); }
@@ -114,8 +115,9 @@ public:
     /// The client never raises this event.
     engine::Event<> OnCloseAllPanel;
     static inline engine::Event<> OnWiondowClick, OnBlankClick;
-    /// Handles the UI events that reach the root of the UI: raises OnWiondowClick for "Window" and
-    /// OnBlankClick for "Blank". Always returns false, so the events end here.
+    /// Handles the UI events that no listener below the root has stopped: raises OnWiondowClick for "Window"
+    /// and OnBlankClick for "Blank". Templates choose the event type of each element. Always returns false,
+    /// so the events end here.
     bool OnUIEventListener(const std::string& EventType, engine::SceneObject& go) override;
 
     // --- Parts of the UI
@@ -154,23 +156,16 @@ private:
         std::map<std::string, Entry> entries;
     };
 
-    /// In a headset, moves the layers of the UI in front of the user before a view opens.
     void PlaceBeforeOpening();
     void OpenByPath(Cache& cache, const std::string& path, const ViewCallback& callback, bool absolutePath);
-    /// Opens a view whose template has been loaded for the `request` with this number. `source` is null if
-    /// loading has failed.
     void OpenLoaded(Cache& cache, const std::string& path, uint32_t request,
                     const engine::Asset<engine::Template>& source, const ViewCallback& callback);
     void CloseAndDestroy(Cache& cache, const std::string& path);
     void CloseAllDestroy(Cache& cache, const Names& names);
     engine::SceneObject* LayerOf(const std::string& path) const;
-    /// Hides the windows or panels in this layer that were opened by path, except the one with the path
-    /// `openPath`.
     void HideOthersInLayer(const engine::SceneObject& layer, const std::string& openPath);
 
-    /// Returns the transform of the user's head. Null if the user has no headset.
     engine::Transform* Head();
-    /// Moves the UI in front of the user if it's too far away from there.
     void MoveUI();
 
     engine::Ref<engine::Transform> panelTrans, windowTrans, tipsTrans, suspensionTrans, bgTrans,

@@ -51,7 +51,9 @@ void RegisterVenueTypes() {
     ComponentType::Register<GPUAvatarBinder>();
     ComponentType::Register<TestAvatar>();
     ComponentType::Register<TelvoVR::Core::GPUAnimation::GPUAnimationSampler>();
-    engine::AssetKinds::Register<ECS_GPUAnimation_Data>(
-        "animationset",
-        [](std::string bytes, const std::string&) { return ECS_GPUAnimation_Data::Load(std::move(bytes)); });
+
+    const auto readAnimations = [](std::string bytes, const std::string& /*key*/) {
+        return ECS_GPUAnimation_Data::Load(std::move(bytes));
+    };
+    engine::AssetKinds::Register<ECS_GPUAnimation_Data>("animationset", readAnimations);
 }

@@ -8,5 +8,7 @@
 ///         if (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
 ///     }
 struct FrameBudget {
+    /// Returns whether the crowds have used up the time that they share in this frame. The caller should then
+    /// continue in the next frame.
     static bool IsUsedUp();
 };

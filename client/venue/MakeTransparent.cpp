@@ -5,11 +5,12 @@ void MakeTransparent(engine::Material& material) {
     constexpr int SourceAlpha = 5, OneMinusSourceAlpha = 10;
     constexpr int TransparentQueue = 3000;
     constexpr int TransparentMode = 3;
+    constexpr int Off = 0;
 
     material.SetTag("RenderType", "Transparent");
     material.SetInteger("_SrcBlend", SourceAlpha);
     material.SetInteger("_DstBlend", OneMinusSourceAlpha);
-    material.SetInteger("_ZWrite", 0);
+    material.SetInteger("_ZWrite", Off);
     material.SetInteger("_Mode", TransparentMode);
     material.DisableKeyword("_ALPHATEST_ON");
     material.DisableKeyword("_ALPHAPREMULTIPLY_ON");

@@ -17,12 +17,14 @@ void AudioEffectPlayer::PlayEffect(AudioSource* source, const std::string& effec
     StartTask(PlayOn(source, effectName, std::move(Complete)));
 }
 
+/// Plays a sound on a free audio source. Calls `complete` when it has ended, and also if there is no such
+/// sound.
 engine::Task<> AudioEffectPlayer::PlayPooled(std::string effectName, Completion complete) {
     co_await LoadPool();
     if (_effectPool) {
-        const engine::Ref<engine::SceneObject> player = _effectPool->Get(/*needDontDestroyOnLoad=*/true);
-        co_await Play(player->GetComponent<AudioSource>().Get(), std::move(effectName));
-        _effectPool->Release(player.Get());
+        const engine::Ref<engine::SceneObject> pooled = _effectPool->Get(/*survivesSceneLoads=*/true);
+        co_await Play(pooled->GetComponent<AudioSource>().Get(), std::move(effectName));
+        _effectPool->Release(pooled.Get());
     }
     if (complete) complete();
 }
@@ -30,15 +32,17 @@ engine::Task<> AudioEffectPlayer::PlayPooled(std::string effectName, Completion 
 /// Creates `_effectPool` if it doesn't exist yet. It still doesn't exist afterwards if the template for its
 /// audio sources can't be loaded.
 engine::Task<> AudioEffectPlayer::LoadPool() {
-    if (!m_template) m_template = Catalog::OfClient().LoadAsset<engine::Template>("audiosource.prefab");
-    const auto load = m_template;
+    if (!m_templateLoad)
+        m_templateLoad = Catalog::OfClient().LoadAsset<engine::Template>("audiosource.prefab");
+    // During the wait, another sound may replace `m_templateLoad` or create the pool.
+    const auto load = m_templateLoad;
     co_await load;
 
     if (load->Result()) {
         if (!_effectPool) _effectPool.emplace(&load->Result()->Root());
-    } else if (m_template == load) {
+    } else if (m_templateLoad == load) {
         // Let the next sound try again, unless another one has already started a new attempt.
-        m_template = nullptr;
+        m_templateLoad = nullptr;
     }
 }
 
@@ -48,6 +52,8 @@ engine::Task<> AudioEffectPlayer::PlayOn(engine::Ref<AudioSource> source, std::s
     if (complete) complete();
 }
 
+/// Plays a sound on `source`, and ends when the sound has ended. If there is no such sound, or the source is
+/// stopped before the sound has been loaded, ends without playing.
 engine::Task<> AudioEffectPlayer::Play(engine::Ref<AudioSource> source, std::string effectName) {
     const uint32_t stopsBefore = source ? source->StopCount() : 0;
     const engine::Asset<AudioClip> clip = co_await LoadClip(effectName);

@@ -43,8 +43,9 @@ private:
     engine::Task<> PlayOn(engine::Ref<engine::AudioSource> source, std::string effectName,
                           Completion complete);
 
-    /// The template for the audio sources in the pool. Null before the first sound, and after a failed load.
-    std::shared_ptr<engine::AssetLoad<engine::Template>> m_template;
+    /// Loads the template for the audio sources in the pool. Null before the first sound, and after a failed
+    /// load.
+    std::shared_ptr<engine::AssetLoad<engine::Template>> m_templateLoad;
     std::optional<GameObjectPool> _effectPool;
 };
 

@@ -21,6 +21,7 @@ void AudioTTS::Stop() {
     if (m_Audio) m_Audio->Stop();
 }
 
+/// Plays the recorded prompt for `key`, and raises OnPlayEnd when it has ended.
 engine::Task<> AudioTTS::Speak(std::string key) {
     const uint32_t stopsBefore = m_Audio ? m_Audio->StopCount() : 0;
     const engine::Asset<engine::AudioClip> prompt = co_await AudioEffectPlayer::LoadClip(
@@ -35,6 +36,7 @@ engine::Task<> AudioTTS::Speak(std::string key) {
     m_Audio->SetClip(prompt);
     m_Audio->Play();
 
+    // Check once a second, so OnPlayEnd can be up to a second late.
     while (m_Audio->IsPlaying()) co_await engine::Seconds(1);
     APPFramework::Utility::LoggerUtils::Log("Play End");
     OnPlayEnd.Raise();

@@ -20,13 +20,15 @@ using Events = MetaCore::Message::CoreEventType;
 namespace {
 
 /// Seconds to wait before joining a room, so that the client has left the previous room completely.
-/// `BetweenRooms` applies when a call begins or ends, `AfterInterruption` after a pause or a lost connection.
-constexpr double BetweenRooms = 2, AfterInterruption = 1;
+/// `SecondsBetweenRooms` applies when a call begins or ends, `SecondsAfterInterruption` after a pause or a
+/// lost connection.
+constexpr double SecondsBetweenRooms = 2, SecondsAfterInterruption = 1;
 
 }  // namespace
 
 // ---- Calls
 
+/// Called when a call was answered. Begins it if it was accepted, otherwise ends it.
 void RtcClient::OnPhoneAnswered(std::shared_ptr<World::Protocol::Defines::PhoneAnswerUpd> answer) {
     if (answer->AnswerStatus == World::Protocol::PhoneAnswerStatus::Accept)
         StartPhone();
@@ -34,6 +36,7 @@ void RtcClient::OnPhoneAnswered(std::shared_ptr<World::Protocol::Defines::PhoneA
         StopPhone();
 }
 
+/// Leaves the near room, and joins the room of the call in `phoneInfo` a little later.
 void RtcClient::StartPhone() {
     Log("StartPhone");
     if (m_mode == RtcUseMode::Phone) return;
@@ -48,7 +51,7 @@ void RtcClient::StartPhone() {
     QRTCToken = phoneInfo->token.value_or("");
     roomName = phoneInfo->roomName.value_or("");
     Log(" qrtc phone networkId:{0} room name:{1}", OwnId(), roomName);
-    StartPhoneAfter(BetweenRooms);
+    StartPhoneAfter(SecondsBetweenRooms);
     RequestMicrophone(RecordSourceType::RecordTypeRtcCall, /*on=*/true);
 }
 
@@ -76,6 +79,7 @@ engine::Task<> RtcClient::JoinCallRoom(double seconds) {
     ApplySettings(/*isPhone=*/true);
 }
 
+/// Leaves the room of the call, and returns to the near room a little later. Does nothing without a call.
 void RtcClient::StopPhone() {
     Log(" StopPhone");
     if (m_mode != RtcUseMode::Phone) return;
@@ -86,7 +90,7 @@ void RtcClient::StopPhone() {
     PhoneIsLogin = false;
 
     // Return to the near room, and cancel a login to the call's room that is still waiting.
-    StartVoiceAfter(BetweenRooms);
+    StartVoiceAfter(SecondsBetweenRooms);
     m_joinCallRoom.Stop();
 
     ReportFriendPhoneData(phoneCallID, m_callStartTime, engine::ToText(DataAnalysis::currentTime()));
@@ -94,9 +98,11 @@ void RtcClient::StopPhone() {
     OnCallEnded.Raise();
 }
 
+/// Reports a call for the usage statistics. `startTime` and `endTime` are in milliseconds since 1970 UTC.
 void RtcClient::ReportFriendPhoneData(const std::string& callId, const std::string& startTime,
                                       const std::string& endTime) {
     const auto report = std::make_shared<MetaCore::Message::DataAnalysisUpload>();
+    // In these reports, numbers stand for the names of the values.
     report->table = {{"003001", callId}, {"003003", startTime}, {"003004", endTime}};
     report->source = MetaCore::DataSource::LOGID_1094107;
     // The module that sends the report adds these values.
@@ -118,27 +124,35 @@ void RtcClient::OnPause(bool isPaused) {
     else
         ResumeRtc();
 
-    // During a pause, the microphone and the speakers are muted in all rooms.
+    // Normally, PauseRtc() has left all rooms. If the client is still in one, mute the microphone and the
+    // speakers there until the pause ends.
     ApplySettings(/*isPhone=*/false);
     ApplySettings(/*isPhone=*/true);
 }
 
+/// Ends the call or leaves the near room. Called when the application is paused, the connection is lost or
+/// the user signs out.
 void RtcClient::PauseRtc() {
     Log(" PauseRtc");
+    // HangUp() tells the other client that the call has ended, and StopPhone() leaves its room.
     if (phoneInfo) HangUp();
     StopPhone();
     // This also cancels the return to the near room that StopPhone() has just scheduled.
     EndVoice();
 }
 
+/// Joins the near room again or, if a call was accepted during the interruption, the room of that call. An
+/// earlier call isn't continued: PauseRtc() has ended it.
 void RtcClient::ResumeRtc() {
     Log(" ResumeRtc");
     if (m_mode == RtcUseMode::Phone)
-        StartPhoneAfter(AfterInterruption);
+        StartPhoneAfter(SecondsAfterInterruption);
     else
-        StartVoiceAfter(AfterInterruption);
+        StartVoiceAfter(SecondsAfterInterruption);
 }
 
+/// Ends the call or leaves the near room when the connection is lost or the user signs out. Returns to the
+/// near room when the connection is back.
 void RtcClient::OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
     const std::string& type = event->type;
     if (type == Events::Logout) ResetForNextUser();

@@ -58,16 +58,17 @@ void RtcClient::OnCreated() {
     Log("[Start]voiceRange:{0} voiceVolume:{1}", voiceRange, voiceVolume);
 }
 
+/// Subscribes to the messages that control voice chat, to the microphone, and to the events of rooms and
+/// calls.
 void RtcClient::OnStarted() {
-    constexpr bool Immediately = true;
     const auto enableNearMicrophone = [this](bool enable) { SetMicrophoneEnable(enable, /*isPhone=*/false); };
     const auto enableNearSpeaker = [this](bool enable) { SetSpeakerEnable(enable, /*isPhone=*/false); };
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Topics::StartVoice, {this, &RtcClient::OnStartVoice}, Immediately);
-    bus.Subscribe(Topics::EndVoice, {this, &RtcClient::OnEndVoice}, Immediately);
-    bus.Subscribe(Topics::EnableMic, {this, enableNearMicrophone}, Immediately);
-    bus.Subscribe(Topics::EnableSpeaker, {this, enableNearSpeaker}, Immediately);
-    bus.Subscribe(Topics::InternalCoreEvent, {this, &RtcClient::OnCoreEvent}, Immediately);
+    bus.Subscribe(Topics::StartVoice, {this, &RtcClient::OnStartVoice}, engine::Immediately);
+    bus.Subscribe(Topics::EndVoice, {this, &RtcClient::OnEndVoice}, engine::Immediately);
+    bus.Subscribe(Topics::EnableMic, {this, enableNearMicrophone}, engine::Immediately);
+    bus.Subscribe(Topics::EnableSpeaker, {this, enableNearSpeaker}, engine::Immediately);
+    bus.Subscribe(Topics::InternalCoreEvent, {this, &RtcClient::OnCoreEvent}, engine::Immediately);
 
     AudioRecordManager::Instance()->Subscribe(RecordDataType::RecordTypeRtc,
                                               {this, &RtcClient::OnMicrophone});
@@ -87,7 +88,8 @@ void RtcClient::OnStarted() {
 }
 
 void RtcClient::OnDestroyed() {
-    // If one of these steps fails, the next ones must still run.
+    // The first step leaves the near room, the second one the room of a call. Even if one of them fails, the
+    // next ones must still run.
     engine::CatchAndLog("Voice", [this] { EndVoice(); });
     engine::CatchAndLog("Voice", [this] { StopPhone(); });
     Singleton2::OnDestroyed();
@@ -95,12 +97,13 @@ void RtcClient::OnDestroyed() {
 
 // ---- Joining and leaving the near room
 
+/// Handles the message "StartVoice": joins the near room.
 void RtcClient::OnStartVoice(const std::shared_ptr<MetaCore::Message::StartVoice>& message) {
     Log(" OnStartVoice enableMic:{0}", message->enableMic);
     m_wantsNearRoom = true;
     needEnableMic = message->enableMic;
 
-    // Only the first message after a sign-in sets the microphone. Later ones leave it as the user has set it.
+    // Only the first message after a sign-in opens or mutes the microphone. Afterwards, the user decides.
     if (m_isFirstStart) isMicrophoneEnable = message->enableMic;
     m_isFirstStart = false;
 
@@ -112,19 +115,23 @@ void RtcClient::OnEndVoice() {
     EndVoice();
 }
 
+/// Joins the near room after `seconds`. Replaces an earlier attempt that is still waiting.
 void RtcClient::StartVoiceAfter(double seconds) {
     m_joinNearRoom.Stop();
-    // Don't start a task while this component is being destroyed: that would log an error. OnDestroyed()
-    // calls this function indirectly if it ends a voice call.
-    if (Owner().ActiveInHierarchy()) m_joinNearRoom = StartTask(RestartVoice(seconds));
+    // Don't start a task while this component is being destroyed: that would log an error. This happens when
+    // OnDestroyed() ends a call, since StopPhone() then wants to return to the near room.
+    if (Owner().ActiveInHierarchy()) m_joinNearRoom = StartTask(WaitAndStartVoice(seconds));
 }
 
-engine::Task<> RtcClient::RestartVoice(double seconds) {
+/// Joins the near room after `seconds`, unless the client is paused, disconnected, or shouldn't join any
+/// more.
+engine::Task<> RtcClient::WaitAndStartVoice(double seconds) {
     co_await engine::Seconds(seconds);
     const bool canStart = !paused && !disconnected;
     if (canStart && m_wantsNearRoom) StartVoice();
 }
 
+/// Requests a token, with which OnToken() then joins the near room.
 void RtcClient::StartVoice() {
     Log("StartVoice");
     if (paused || disconnected) return;
@@ -139,6 +146,7 @@ void RtcClient::StartVoice() {
     m_currentSeries = m_lastSeries;
     m_tokenRequests = StartTask(RequestToken(m_currentSeries));
 
+    // If the server doesn't send a token, RequestToken() or OnToken() releases the microphone again.
     RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, /*on=*/true);
 }
 
@@ -170,6 +178,8 @@ engine::Task<> RtcClient::RequestToken(int64_t series) {
     RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, /*on=*/false);
 }
 
+/// Handles the response to a token request: joins the near room, or releases the microphone if there is no
+/// token.
 void RtcClient::OnToken(int64_t series, NetworkErrorCode code, const engine::Payload& response) {
     Log(" startLoginRoom onResponse");
     const bool isOutdated = m_currentSeries != series;
@@ -187,8 +197,8 @@ void RtcClient::OnToken(int64_t series, NetworkErrorCode code, const engine::Pay
         LoggerUtils::LogError("[Vask][RtcClient] startLoginRoom NetworkErrorCode:" + ToString(code));
     }
 
-    // If the client hasn't joined the room, release the microphone. Keep it if another token request is
-    // running: listeners may start one when they hear that the user is banned.
+    // If the client hasn't joined the room, release the microphone that StartVoice() has requested. But keep
+    // it if SendVoiceUserBanEvent() has made a listener call StartVoice() again.
     const bool isRequestRunning = m_currentSeries != 0;
     if (!QRTCIsLogin && !isRequestRunning)
         RequestMicrophone(RecordSourceType::RecordTypeRtcNearby, /*on=*/false);
@@ -214,13 +224,17 @@ void RtcClient::EndTokenRequests() {
     m_tokenRequests.Stop();
 }
 
+/// Joins the near room with the token in `QRTCToken`. OnNearRoomLogin() is called when the login has
+/// succeeded.
 void RtcClient::JoinNearRoom() {
     Log(" LoginRTCRoom roomName:{0}", roomName);
     if (QRTCIsLogin) return Log(" LoginRTCRoom already login, skip");
     const auto room = ServiceManager::Get<INearRoomRtcService>();
     if (!room->Inited() || OwnId() == 0) return Log(" LoginRTCRoom: no room service or no player");
 
+    // `isEnable` only means that the room doesn't mute the microphone. ApplySettings() mutes or unmutes it.
     room->Start(QRTCCerPath, QRTCToken, roomName, OwnId(), /*isEnable=*/true);
+    // In spite of its name, this is already true while the login is running.
     QRTCIsLogin = true;
     ApplySettings(/*isPhone=*/false);
     m_loginTimeout = StartTask(RejoinAfterTimeout());
@@ -238,10 +252,12 @@ engine::Task<> RtcClient::RejoinAfterTimeout() {
     StartVoiceAfter(/*seconds=*/0);
 }
 
+/// Called when the login to the near room has succeeded.
 void RtcClient::OnNearRoomLogin() {
     m_loginTimeout.Stop();
     // Let OnAfterFrame() send the player's position at once, without waiting for the usual interval.
     _lastUpdateTime = 0;
+    // JoinNearRoom() did this, too, but before the login had succeeded.
     ApplySettings(/*isPhone=*/false);
 }
 
@@ -253,7 +269,8 @@ void RtcClient::LoginBgRoom() {
         return engine::LogError("The background room's levels are out of range");
 
     const auto room = ServiceManager::Get<IBgRoomRtcService>();
-    // The library may need these numbers to convert positions.
+    // The native library may need these two numbers to convert positions. It must get them before it joins
+    // the room.
     room->SetConvertArgs(static_cast<int32_t>(BGSpaceLevel), static_cast<int32_t>(BGCellLevel));
     room->Start(QRTCCerPath, BGToken, bgRoomName, OwnId());
     room->EnableBgm(isBgmEnable);
@@ -285,7 +302,8 @@ void RtcClient::EndVoice() {
 
 // ---- In a room
 
-/// Sends the user's position to the near room once a second, and to the background sounds.
+/// Once a second while the user is in the near room, sends the user's position to this room and to the
+/// space's background sounds. What the user hears of these depends on the position.
 void RtcClient::OnAfterFrame() {
     constexpr double Interval = 1;
     const double now = TheClock().RealTime();
@@ -310,6 +328,7 @@ void RtcClient::OnMicrophone(std::span<const uint8_t> frame) {
     if (PhoneIsLogin) ServiceManager::Get<IPhoneRoomRtcService>()->SendExternalAudioSample(frame);
 }
 
+/// Requests the shared microphone for `source`, or releases it if `on` is false.
 void RtcClient::RequestMicrophone(RecordSourceType source, bool on) {
     if (on) {
         AudioRecordManager::Instance()->StartRecord(source);
@@ -320,7 +339,7 @@ void RtcClient::RequestMicrophone(RecordSourceType source, bool on) {
 }
 
 /// Handles a message from the servers of a voice room. If the user has said forbidden words, reports them to
-/// the world server, which decides on a ban. NetworkManager receives the decision.
+/// the world server, which decides on a ban. `where`: the calling function's name, for the log.
 void RtcClient::OnRoomMessage(const char* where, const std::string& message) {
     // Don't log the message: it quotes what the user said.
     Log(" ClientManager::{0} msg:***", where);
@@ -328,10 +347,12 @@ void RtcClient::OnRoomMessage(const char* where, const std::string& message) {
     try {
         data = engine::FromJson<Data>(engine::JsonData::Parse(message));
     } catch (const engine::JsonError&) {
+        // Messages in other formats don't report forbidden words.
         return;
     }
     const bool hasForbiddenWords = data.type == "audio" && !data.result.words.empty();
     if (!hasForbiddenWords) return;
+    // No callback is needed: NetworkManager stores the answer.
     NetworkManager::Instance()->ChatForbid(message, /*answer=*/nullptr);
     Log(" ClientManager::{0} 话语中有违规词", where);
 }
@@ -352,13 +373,15 @@ void RtcClient::SetSpeakerEnable(bool enable, bool isPhone) {
     UpdateSpeakerMute(isPhone);
 }
 
+/// Applies the user's settings for the microphone and the speakers: if `isPhone` is true, to the voice room
+/// of the call, otherwise to that for nearby players. Does nothing if the client isn't in that room.
 void RtcClient::ApplySettings(bool isPhone) {
     UpdateMicrophoneMute(isPhone);
     UpdateSpeakerMute(isPhone);
 }
 
-/// Mutes or unmutes the microphone: if `isPhone` is true, in the voice room of the call, otherwise in that
-/// for nearby players. A ban from talking doesn't apply to calls.
+/// Mutes the microphone while the application is paused or the user doesn't want to be heard, otherwise
+/// unmutes it. `isPhone`: for the call, not for nearby players. A ban from talking doesn't apply to calls.
 void RtcClient::UpdateMicrophoneMute(bool isPhone) {
     const bool isInRoom = isPhone ? PhoneIsLogin : QRTCIsLogin;
     if (!isInRoom) return;
@@ -372,6 +395,8 @@ void RtcClient::UpdateMicrophoneMute(bool isPhone) {
     }
 }
 
+/// Mutes the voices of others while the application is paused or the user doesn't want to hear them,
+/// otherwise unmutes them. `isPhone`: for the call, not for nearby players.
 void RtcClient::UpdateSpeakerMute(bool isPhone) {
     const bool isInRoom = isPhone ? PhoneIsLogin : QRTCIsLogin;
     if (!isInRoom) return;
@@ -383,6 +408,7 @@ void RtcClient::UpdateSpeakerMute(bool isPhone) {
         ServiceManager::Get<INearRoomRtcService>()->MuteSpeaker(isMute);
 }
 
+// In spite of their names, EnableNearVolume() mutes nearby players, and DisableNearVolume() unmutes them.
 void RtcClient::EnableNearVolume() {
     Log("EnableNearVolume");
     SetSpeakerEnable(/*enable=*/false, /*isPhone=*/false);

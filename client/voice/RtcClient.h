@@ -68,17 +68,17 @@ public:
     std::string QRTCToken, roomName;
     std::string BGToken, bgRoomName;
     uint32_t BGCellLevel = 0, BGSpaceLevel = 0;
-    /// `QRTCIsLogin`: whether the client is in the near room, the voice room for nearby players.
-    /// `PhoneIsLogin`: whether it's in the room of a call. Both become true as soon as the client starts to
-    /// join, while the login to the room is still running.
+    /// `QRTCIsLogin`: whether the client is in the near room. `PhoneIsLogin`: whether it's in the room of a
+    /// call. Both become true as soon as the client starts to join, while the login to the room is still
+    /// running.
     bool QRTCIsLogin = false, PhoneIsLogin = false;
     bool GetQRTCIsLogin() const { return QRTCIsLogin; }
     bool GetPhoneIsLogin() const { return PhoneIsLogin; }
     /// Returns whether the user is in a voice call. True as soon as the call is accepted, even before its
     /// room is joined.
     bool IsInCall() const { return m_mode == RtcUseMode::Phone; }
-    /// Returns whether the client has joined the near room, where nearby players talk, or is joining it.
-    /// Returns false if there's no RtcClient.
+    /// Returns whether the client has joined the near room or is joining it. Returns false if there's no
+    /// RtcClient.
     static bool IsInNearRoom() { return IsInstanceValid() && Instance()->QRTCIsLogin; }
 
     /// The room and token of the current call. Code that makes or answers a call must set this before the
@@ -92,7 +92,9 @@ public:
 
     // --- The near room and its background sounds. StartVoice() and EndVoice() do nothing during a call.
 
+    /// Starts to join the near room.
     void StartVoice();
+    /// Leaves the near room, or cancels joining it, and stops the background sounds.
     void EndVoice();
     /// Starts the space's background sounds, if it has any. Call this after joining the near room.
     void LoginBgRoom();
@@ -168,7 +170,7 @@ private:
     void OnStartVoice(const std::shared_ptr<MetaCore::Message::StartVoice>& message);
     void OnEndVoice();
     void StartVoiceAfter(double seconds);
-    engine::Task<> RestartVoice(double seconds);
+    engine::Task<> WaitAndStartVoice(double seconds);
     engine::Task<> RequestToken(int64_t series);
     void OnToken(int64_t series, MetaCore::NetworkErrorCode code, const engine::Payload& response);
     void StoreToken(const World::Protocol::Defines::ChatTokenResponse& token);

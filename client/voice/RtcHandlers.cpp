@@ -17,17 +17,18 @@ using APPFramework::Utility::LoggerUtils;
 namespace {
 
 /// Seconds between two updates of whom the user hears.
-constexpr double VolumeInterval = 0.5;
+constexpr double UpdateSeconds = 0.5;
 
 void LogUser(const char* what, std::optional<uint64_t> userId) {
     LoggerUtils::Log(engine::Format("[Vask][RtcOtherPlayerHandler]{0} User, {1}", what,
                                     userId ? "userid:" + engine::ToText(*userId) : "No userid"));
 }
 
-/// Returns where the player's voice comes from. Returns null if the player is too far away or mustn't be
-/// heard.
+/// Returns the direction and distance from which the user hears a nearby player. Returns std::nullopt if the
+/// player is too far away or muted, or if nobody may be heard.
 std::optional<Ears::Direction> FindVoice(const MetaCore::NetworkAvatar& player) {
     const RtcManager& settings = *RtcManager::Instance();
+    // In metres. With a range of 0, nobody is heard.
     const float range = settings.LIMITDISTANCE();
     const bool mayBeHeard = settings.ENABLENEARVOICE() && range != 0 && !settings.GetMuteUser(player.Id);
     const std::optional<Ears> ears = Ears::Find();
@@ -48,9 +49,10 @@ void RtcOtherPlayerHandler::OnStarted() {
     LogUser("Add", _networkAvatar ? std::optional(_networkAvatar->Id) : std::nullopt);
 }
 
+/// Twice a second, checks whether the user can still hear this player, and from which direction.
 void RtcOtherPlayerHandler::OnFrame() {
     const double now = engine::Application::Get().clock.RealTime();
-    if (now - lastUpdateTime < VolumeInterval) return;
+    if (now - lastUpdateTime < UpdateSeconds) return;
     lastUpdateTime = now;
     if (_networkAvatar && RtcClient::IsInNearRoom()) UpdateSubscription();
 }
@@ -64,6 +66,7 @@ void RtcOtherPlayerHandler::UpdateSubscription() {
     }
 
     const RtcManager& settings = *RtcManager::Instance();
+    // Unsubscribe() needs this copy of the id, because the avatar may be destroyed first.
     cachedPlayerId = _networkAvatar->Id;
     RtcSubscribeManager::Instance()->SubscribeNearby(*cachedPlayerId, voice->horiAngle, voice->vertAngle,
                                                      voice->distance, settings.NEARVOLUME(),
@@ -82,9 +85,11 @@ void RtcOtherPlayerHandler::OnDestroyed() {
 
 // ---- Speakers of a meeting
 
+/// Twice a second, subscribes to the meeting's speakers, so that the user hears them. Unsubscribes those who
+/// were removed or muted.
 void RtcMeetingSpeakerHandler::OnFrame() {
     const double now = engine::Application::Get().clock.RealTime();
-    if (now - lastUpdateTime < VolumeInterval) return;
+    if (now - lastUpdateTime < UpdateSeconds) return;
     lastUpdateTime = now;
     if (!RtcClient::IsInNearRoom()) return;
 
@@ -94,7 +99,7 @@ void RtcMeetingSpeakerHandler::OnFrame() {
     const std::vector<int64_t>& speakers = settings.MeetingSpeakerList();
     const auto isMuted = [&](int64_t id) { return settings.GetMuteUser(static_cast<uint64_t>(id)); };
 
-    for (const int64_t id : m_speakers) {
+    for (const int64_t id : m_previousSpeakers) {
         const bool isStillSpeaker = std::ranges::find(speakers, id) != speakers.end();
         if (!isStillSpeaker || isMuted(id)) subscriptions.UnsubscribeSpeaker(static_cast<uint64_t>(id));
     }
@@ -103,12 +108,12 @@ void RtcMeetingSpeakerHandler::OnFrame() {
         subscriptions.SubscribeSpeaker(static_cast<uint64_t>(id), settings.NEARVOLUME(),
                                        settings.MIXERVOLUME());
     }
-    m_speakers = speakers;
+    m_previousSpeakers = speakers;
 }
 
 void RtcMeetingSpeakerHandler::OnDestroyed() {
     if (!RtcSubscribeManager::IsInstanceValid()) return;
-    for (const int64_t id : m_speakers)
+    for (const int64_t id : m_previousSpeakers)
         RtcSubscribeManager::Instance()->UnsubscribeSpeaker(static_cast<uint64_t>(id));
 }
 

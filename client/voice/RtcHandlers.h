@@ -44,7 +44,7 @@ public:
 private:
     /// The meeting's speakers at the last check. The next check compares the current speakers with this list,
     /// to find those who were removed.
-    std::vector<int64_t> m_speakers;
+    std::vector<int64_t> m_previousSpeakers;
     /// Time when the list of speakers was last checked, in seconds of real time.
     double lastUpdateTime = 0;
 };

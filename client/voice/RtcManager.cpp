@@ -12,8 +12,8 @@ using APPFramework::Utility::LoggerUtils;
 
 namespace {
 
-/// Flag that is added to a volume during a conference. The voice then doesn't get quieter with the distance.
-constexpr int32_t ConferenceFlag = 0x8000;
+/// Flag that is added to a volume during a conference, so that voices don't get quieter with the distance.
+constexpr int32_t SameVolumeAtAnyDistance = 0x8000;
 
 }  // namespace
 
@@ -27,8 +27,9 @@ int32_t RtcManager::PLAYERCOUNT() const { return RtcSubscribeManager::Instance()
 
 int32_t RtcManager::NEARVOLUME() const {
     const bool hasUserVolume = voiceVolume >= 0;
+    // ShiftVolumn() has set `nearVolume`. During a conference, it already contains the flag.
     if (!hasUserVolume) return nearVolume;
-    return isEnterConference ? voiceVolume | ConferenceFlag : voiceVolume;
+    return isEnterConference ? voiceVolume | SameVolumeAtAnyDistance : voiceVolume;
 }
 
 void RtcManager::EnterConference() {
@@ -44,11 +45,11 @@ void RtcManager::LeaveConference() {
 }
 
 void RtcManager::ShiftVolumn() {
-    // Both numbers hold the volume for conferences in their upper half, and the usual volume in the lower
-    // one.
-    const int shift = isEnterConference ? 16 : 0;
-    nearVolume = static_cast<int32_t>((cloudNearVolume >> shift) & 0xffff);
-    mixerVolume = static_cast<int32_t>((cloudMixerVolume >> shift) & 0xffff);
+    // `cloudNearVolume` and `cloudMixerVolume` hold both: the volume for conferences in bits 16 to 31, the
+    // usual one in bits 0 to 15.
+    const int lowestBit = isEnterConference ? 16 : 0;
+    nearVolume = static_cast<int32_t>((cloudNearVolume >> lowestBit) & 0xffff);
+    mixerVolume = static_cast<int32_t>((cloudMixerVolume >> lowestBit) & 0xffff);
 }
 
 // ---- Meetings
@@ -64,6 +65,7 @@ void RtcManager::LeaveMeeting() {
     meetingSpeakerList.clear();
 }
 
+/// Lets the user hear these players as speakers of the meeting. Does nothing outside a meeting.
 void RtcManager::AddPlayersToSpeakerWhiteList(const std::vector<int64_t>& uids) {
     if (!isEnterMeeting) return;
     for (const int64_t uid : uids) {
@@ -72,6 +74,7 @@ void RtcManager::AddPlayersToSpeakerWhiteList(const std::vector<int64_t>& uids) 
     }
 }
 
+/// Makes speakers of the meeting normal participants again. Does nothing outside a meeting.
 void RtcManager::RemovePlayersFromSpeakerWhiteList(const std::vector<int64_t>& uids) {
     if (!isEnterMeeting) return;
     for (const int64_t uid : uids) {

@@ -11,8 +11,7 @@ namespace Telvo::Zuzi::QEL::Rtc {
 
 class RtcMeetingSpeakerHandler;
 
-/// The settings for the near room, the voice room for nearby players: whom the user hears there, and how
-/// loud.
+/// The settings for the near room (see RtcClient): whom the user hears there, and how loud.
 ///
 /// The user hears nearby players up to a certain distance, and only a limited number of them at once. In a
 /// meeting, the user hears the speakers from any distance, and all other players more quietly. In a
@@ -45,6 +44,8 @@ public:
     /// Returns the distance in metres up to which nearby players are heard. If it's 0, none of them is heard.
     float LIMITDISTANCE() const { return limitDistance; }
     void SetLIMITDISTANCE(float value) { limitDistance = value; }
+    /// Returns the volume of nearby players. During a conference, it contains the flag that keeps voices from
+    /// getting quieter with the distance.
     int32_t NEARVOLUME() const;
     int32_t MIXERVOLUME() const { return voiceVolume < 0 ? mixerVolume : voiceVolume; }
     /// Returns the volume of nearby players during a meeting, in percent of their usual volume.

@@ -18,6 +18,7 @@ using Protocol::INearRoomRtcService;
 
 namespace {
 
+/// Seconds between two updates of the room.
 constexpr double UpdateInterval = 1;
 
 /// Returns the camera's rotation around the vertical axis in degrees, or 0 if there is no local player.
@@ -39,13 +40,19 @@ void RtcSubscribeManager::SubscribeNearby(uint64_t userId, float horiAngle, floa
     // A speaker of a meeting never counts as a nearby player.
     if (!RtcClient::IsInNearRoom() || m_speakers.wanted.Has(userId)) return;
 
-    // Ignore further players while the limit is reached, but update those who are in the list.
-    const auto limit = static_cast<size_t>(std::max(0, RtcManager::Instance()->CHANNELCOUNT()));
-    const bool isFull = m_nearby.wanted.Count() >= limit;
+    // The user only hears a limited number of nearby players at once. Ignore further ones, but update those
+    // who are in the list.
+    const auto maxPlayers = static_cast<size_t>(std::max(0, RtcManager::Instance()->CHANNELCOUNT()));
+    const bool isFull = m_nearby.wanted.Count() >= maxPlayers;
     if (isFull && !m_nearby.wanted.Has(userId)) return;
 
-    m_nearby.wanted.Set(userId,
-                        {userId, horiAngle, vertAngle, distance, nearVolume, mixerVolume, ViewAngle()});
+    m_nearby.wanted.Set(userId, {.userId = userId,
+                                 .horiAngle = horiAngle,
+                                 .vertAngle = vertAngle,
+                                 .distance = distance,
+                                 .nearVolume = nearVolume,
+                                 .mixerVolume = mixerVolume,
+                                 .viewAngleBefore = ViewAngle()});
 }
 
 void RtcSubscribeManager::UnsubscribeNearby(uint64_t userId) {
@@ -64,6 +71,7 @@ void RtcSubscribeManager::UnsubscribeSpeaker(uint64_t userId) {
 
 // ---- Updates of the room
 
+/// Once a second, passes on to the near room which players the user should hear, and from where.
 void RtcSubscribeManager::OnFrame() {
     const double now = engine::Application::Get().clock.RealTime();
     if (now - lastUpdateTime < UpdateInterval) return;
@@ -71,7 +79,8 @@ void RtcSubscribeManager::OnFrame() {
     UpdateSubscriptions();
 }
 
-/// Brings the subscriptions of the near room up to date with the lists of wanted players.
+/// Subscribes the near room to the voices of all players whom the user should hear, and unsubscribes all
+/// others.
 void RtcSubscribeManager::UpdateSubscriptions() {
     if (!RtcClient::IsInNearRoom()) {
         // No need to unsubscribe: the room has dropped all subscriptions when the user left it.
@@ -86,16 +95,18 @@ void RtcSubscribeManager::UpdateSubscriptions() {
     UnsubscribeUnwanted(m_speakers, *room);
     UnsubscribeUnwanted(m_nearby, *room);
 
-    constexpr int32_t FullVolume = 100;
+    constexpr int32_t FullPercent = 100;
     const RtcManager& settings = *RtcManager::Instance();
-    SubscribeWanted(m_speakers, FullVolume, *room);
+    SubscribeWanted(m_speakers, FullPercent, *room);
     // During a meeting, the speakers are louder than everybody else.
-    const int32_t nearbyVolume = settings.IsEnterMeeting() ? settings.MEETINGNEARVOLUMEPERCENT() : FullVolume;
-    SubscribeWanted(m_nearby, nearbyVolume, *room);
+    const int32_t nearbyPercent =
+        settings.IsEnterMeeting() ? settings.MEETINGNEARVOLUMEPERCENT() : FullPercent;
+    SubscribeWanted(m_nearby, nearbyPercent, *room);
 }
 
 /// Unsubscribes the players in `group` whom the user shouldn't hear any more. A player who has moved to the
-/// other group, for example from the nearby players to the speakers, stays subscribed.
+/// other group, for example from the nearby players to the speakers, stays subscribed. SubscribeWanted()
+/// updates `group.subscribed` afterwards.
 void RtcSubscribeManager::UnsubscribeUnwanted(Group& group, INearRoomRtcService& room) const {
     for (const uint64_t userId : group.subscribed) {
         if (IsWanted(userId)) continue;
@@ -109,10 +120,12 @@ void RtcSubscribeManager::UnsubscribeUnwanted(Group& group, INearRoomRtcService&
 void RtcSubscribeManager::SubscribeWanted(Group& group, int32_t volumePercent, INearRoomRtcService& room) {
     const float viewAngle = ViewAngle();
     for (const auto& [userId, info] : group.wanted) {
-        // Correct the angle if the user has turned since it was measured: `info.look` is the view angle at
-        // that time. Speakers of a meeting are heard without a direction: their `info.userId` is 0.
+        // Speakers of a meeting are heard without a direction. Their `info.userId` is 0.
         const bool hasDirection = info.userId != 0;
-        const float angle = hasDirection ? engine::WrapDegrees(info.horiAngle + viewAngle - info.look) : 0;
+        // If the user has turned to the right since `horiAngle` was measured, the voice is further to the
+        // left.
+        const float angle =
+            hasDirection ? engine::WrapDegrees(info.horiAngle + viewAngle - info.viewAngleBefore) : 0;
 
         const bool isSubscribed = std::ranges::find(group.subscribed, userId) != group.subscribed.end();
         if (isSubscribed) {
@@ -141,6 +154,8 @@ void RtcSubscribeManager::OnDestroyed() {
 void RtcSubscribeManager::UnsubscribeAllNearby() { UnsubscribeAll(m_nearby); }
 void RtcSubscribeManager::UnsubscribeAllSpeakers() { UnsubscribeAll(m_speakers); }
 
+/// Lets the user hear nobody in `group` any more. Takes effect at once, not just with the next update of the
+/// room.
 void RtcSubscribeManager::UnsubscribeAll(Group& group) {
     if (!RtcClient::IsInNearRoom()) return;
     const auto room = ServiceManager::Get<INearRoomRtcService>();

@@ -12,8 +12,8 @@ namespace Protocol {
 class INearRoomRtcService;
 }
 
-/// Keeps the list of players whom the user should hear in the near room, the voice room for nearby players.
-/// Passes changes on to the room once a second.
+/// Keeps the list of players whom the user should hear in the near room (see RtcClient). Passes changes on to
+/// the room once a second.
 ///
 /// The number of nearby players is limited: when the limit is reached, further players are ignored until a
 /// place is free. There's no limit for speakers of a meeting, and a speaker never counts as a nearby player.
@@ -26,12 +26,15 @@ public:
         float horiAngle = 0, vertAngle = 0, distance = 0;
         int32_t nearVolume = 0, mixerVolume = 0;
         /// The camera's rotation around the vertical axis when `horiAngle` was measured, in degrees.
-        float look = 0;
+        float viewAngleBefore = 0;
     };
 
+    /// Lets the user hear a nearby player, or updates the direction and volume of a player who is heard
+    /// already.
     void SubscribeNearby(uint64_t userId, float horiAngle, float vertAngle, float distance,
                          int32_t nearVolume, int32_t mixerVolume);
     void UnsubscribeNearby(uint64_t userId);
+    /// Lets the user hear a speaker of a meeting, who then doesn't count as a nearby player any more.
     void SubscribeSpeaker(uint64_t userId, int32_t nearVolume, int32_t mixerVolume);
     void UnsubscribeSpeaker(uint64_t userId);
     // The next two functions take effect at once, not just with the next update of the room. They do nothing

@@ -29,6 +29,7 @@ inline engine::Event<> AccountLeft;
 /// response. If there's no response, or if `convert` throws, `func` gets a record with default values.
 template <typename Record, typename Convert>
 auto AnyReplyHandler(RecordHandler<Record> func, Convert convert) {
+    // `reply` points to the response's message. It's null if there is none.
     return [func = std::move(func), convert = std::move(convert)](int32_t status, const auto& reply) {
         auto record = std::make_shared<Record>();
         const auto fillRecord = [&] { *record = convert(status, *reply); };

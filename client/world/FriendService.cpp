@@ -107,6 +107,7 @@ std::vector<std::shared_ptr<Record>> Values(
 
 // ---- The caches. Each UpdateCache() returns its argument, which then goes to the listeners or the caller.
 
+/// Replaces the cached friend requests by those in `list`, and returns `list`.
 FriendRequestList FriendService::UpdateCache(FriendRequestList list) {
     cachedFriendRequestsDic.Clear();
     if (list.Applys) {
@@ -115,6 +116,7 @@ FriendRequestList FriendService::UpdateCache(FriendRequestList list) {
     return list;
 }
 
+/// Replaces the cached friends by those in `list`, and returns `list`.
 FriendList FriendService::UpdateCache(FriendList list) {
     cachedFriendsDic.Clear();
     if (list.Friends) {
@@ -129,7 +131,7 @@ FriendList FriendService::UpdateCache(FriendList list) {
 }
 
 /// Caches those of the user's friend requests that have no answer yet. If the user has sent several requests
-/// to the same player, only the newest one counts.
+/// to the same player, only the newest one counts. Returns `history`.
 FriendRequestsHistoryResponse FriendService::UpdateCache(FriendRequestsHistoryResponse history) {
     cachedSendoutRequestsDic.Clear();
     if (!history.RequestHistoryInfos) return history;
@@ -152,6 +154,7 @@ FriendRequestsHistoryResponse FriendService::UpdateCache(FriendRequestsHistoryRe
     return history;
 }
 
+/// Stores the new names of the friends in the cache, and returns `names`.
 ChangeRoleNameNotifyUpd FriendService::UpdateCache(ChangeRoleNameNotifyUpd names) {
     if (names.Infos) {
         for (const auto& change : *names.Infos) {
@@ -162,6 +165,7 @@ ChangeRoleNameNotifyUpd FriendService::UpdateCache(ChangeRoleNameNotifyUpd names
     return names;
 }
 
+/// Stores in the cache which friends have come online or gone offline, and returns `presence`.
 RoleOnOrOffLineUpd FriendService::UpdateCache(RoleOnOrOffLineUpd presence) {
     const auto setOnline = [this](uint64_t roleId, bool isOnline) {
         const auto* cached = cachedFriendsDic.Find(roleId);
@@ -186,6 +190,7 @@ void FriendService::Init() {
     // After a second Init(), each event must still be forwarded only once.
     if (!m_pbEventSubscriptions.empty()) return;
 
+    // Unlike the other events, this one changes no cache.
     m_pbEventSubscriptions.push_back(
         ForwardEvent(pb.FriendRequestAnsweredPbEvent, m_requestAnswered, ToResponse));
 
@@ -213,35 +218,41 @@ void FriendService::Uninit() {
 
 // ---- Requests
 
+/// Passes the cached requests to `func` immediately, since the server reports changes on its own. Asks the
+/// server only if the cache is empty.
 void FriendService::GetReceivedFriendRequests(Function::Callback<FriendRequestList> func) {
     if (!cachedFriendRequestsDic.Empty()) {
         func(/*status=*/0, std::make_shared<FriendRequestList>(Values(cachedFriendRequestsDic)));
         return;
     }
 
-    auto cacheRequests = [self = shared_from_this()](const auto& reply) {
+    auto convertAndCache = [self = shared_from_this()](const auto& reply) {
         return self->UpdateCache(ToRequests(reply));
     };
-    FriendPb::GetReceivedFriendRequests(ReplyHandler(std::move(func), std::move(cacheRequests)));
+    FriendPb::GetReceivedFriendRequests(ReplyHandler(std::move(func), std::move(convertAndCache)));
 }
 
+/// Passes the cached friends to `func` immediately, since the server reports changes on its own. Asks the
+/// server only if the cache is empty.
 void FriendService::GetFriendList(Function::Callback<FriendList> func) {
     if (!cachedFriendsDic.Empty()) {
         func(/*status=*/0, std::make_shared<FriendList>(Values(cachedFriendsDic)));
         return;
     }
 
-    auto cacheFriends = [self = shared_from_this()](const auto& reply) {
+    auto convertAndCache = [self = shared_from_this()](const auto& reply) {
         return self->UpdateCache(ToFriends(reply));
     };
-    FriendPb::GetFriendList(ReplyHandler(std::move(func), std::move(cacheFriends)));
+    FriendPb::GetFriendList(ReplyHandler(std::move(func), std::move(convertAndCache)));
 }
 
+/// Asks the server for all friend requests that the user has sent. `func` gets all of them, but only those
+/// that the other player hasn't answered are cached.
 void FriendService::GetSendOutFriendRequestsHistory(Function::Callback<FriendRequestsHistoryResponse> func) {
-    auto cacheUnanswered = [self = shared_from_this()](const auto& reply) {
+    auto convertAndCache = [self = shared_from_this()](const auto& reply) {
         return self->UpdateCache(ToHistory(reply));
     };
-    FriendPb::GetSendOutFriendRequestsHistory(ReplyHandler(std::move(func), std::move(cacheUnanswered)));
+    FriendPb::GetSendOutFriendRequestsHistory(ReplyHandler(std::move(func), std::move(convertAndCache)));
 }
 
 void FriendService::QueryUserInfo(uint64_t queryRoleId, const Text& fuzzyName,
@@ -258,16 +269,18 @@ void FriendService::AnswerFriendRequest(uint64_t fromRoleId, bool isAccept, Func
     FriendPb::AnswerFriendRequest(std::move(func), fromRoleId, isAccept);
 }
 
+/// Sends a friend request. `name`, the other player's name, is only stored in the cache.
 void FriendService::SendFriendRequest(uint64_t toRoleId, const std::string& name, Function::Callback<> func) {
     const auto onResponse = [self = shared_from_this(), toRoleId, func = std::move(func)](int32_t status) {
+        // After any other error, the request stays in the cache.
         const bool acceptsNoRequests = status == Proto::RoleConfigFriendDisableAdd;
         if (acceptsNoRequests) self->cachedSendoutRequestsDic.Remove(toRoleId);
         func(status);
     };
     FriendPb::SendFriendRequest(onResponse, toRoleId);
 
-    // The request counts as sent before the response arrives. If there's already a record of a request to
-    // this player, that record stays.
+    // Cache the request at once, without waiting for the response. If there's already a record of a request
+    // to this player, keep that one.
     if (cachedSendoutRequestsDic.Has(toRoleId)) return;
     FriendRequestHistoryInfo request{.RoleId = toRoleId, .UserName = name};
     cachedSendoutRequestsDic.Set(toRoleId, std::make_shared<FriendRequestHistoryInfo>(std::move(request)));

@@ -74,16 +74,17 @@ ChannelList ToChannels(const Message& message) {
     return list;
 }
 
-/// Converts the response to a rich text. Unlike ToSent(), leaves out the members for voice messages.
-SendChatMessageResponse ToSentRichText(const MessagePb::Sent& message) {
+/// Converts the server's response to a rich text that the user has sent.
+SendChatMessageResponse ToRichTextResponse(const MessagePb::SendResponse& message) {
     SendChatMessageResponse response;
     response.ExtendedData = message.extendeddata();
     response.IsSensitive = message.issensitive();
     return response;
 }
 
-SendChatMessageResponse ToSent(const MessagePb::Sent& message) {
-    SendChatMessageResponse response = ToSentRichText(message);
+/// Converts the server's response to a plain text or voice message that the user has sent.
+SendChatMessageResponse ToSendResponse(const MessagePb::SendResponse& message) {
+    SendChatMessageResponse response = ToRichTextResponse(message);
     response.VoiceUrl = message.voiceurl();
     response.LocalPath = message.localpath();
     return response;
@@ -94,6 +95,7 @@ SendChatMessageResponse ToSent(const MessagePb::Sent& message) {
 template <typename Record, typename Convert>
 auto ListReplyHandler(RecordHandler<Record> func, Convert convert) {
     auto convertAndAnswer = ReplyHandler(func, std::move(convert));
+    // `reply` points to the response's message. It's null if there is none.
     return [func = std::move(func), convertAndAnswer = std::move(convertAndAnswer)](int32_t status,
                                                                                     const auto& reply) {
         const bool hasNoData = status == 0 && !reply;
@@ -105,7 +107,8 @@ auto ListReplyHandler(RecordHandler<Record> func, Convert convert) {
     };
 }
 
-/// Calls `getter` and converts its result to a record. Returns an empty record if there's no result.
+/// Calls `getter`, a native function that returns its result immediately, and converts the result to a
+/// record. Returns an empty record if there's no result.
 template <typename Message, typename Record, typename Getter, typename... Args>
 std::shared_ptr<Record> GetRecord(Record (*convert)(const Message&), const Getter& getter,
                                   const Args&... args) {
@@ -134,11 +137,11 @@ void MessageService::Init() {
     };
     m_pbEventSubscriptions.push_back(pb.EnterChannelPbEvent.Subscribe(onEnterChannel));
 
-    const auto uncacheChannel = [this](const auto& message) {
+    const auto uncacheAndConvert = [this](const auto& message) {
         cachedChannelsDic.Remove(message.name());
         return ToChannel(message);
     };
-    m_pbEventSubscriptions.push_back(ForwardEvent(pb.LeaveChannelPbEvent, m_channelLeft, uncacheChannel));
+    m_pbEventSubscriptions.push_back(ForwardEvent(pb.LeaveChannelPbEvent, m_channelLeft, uncacheAndConvert));
 }
 
 void MessageService::Uninit() {
@@ -167,17 +170,17 @@ std::string MessageService::GetChannelNameFromId(const Text& channleId) {
 
 void MessageService::SendC2CTextMessage(uint64_t toRoleId, const Text& content,
                                         Callback<SendChatMessageResponse> func) {
-    MessagePb::SendC2CTextMessage(ReplyHandler(std::move(func), ToSent), toRoleId, content);
+    MessagePb::SendC2CTextMessage(ReplyHandler(std::move(func), ToSendResponse), toRoleId, content);
 }
 
 void MessageService::SendC2CTRichTextMessage(uint64_t toRoleId, const Text& content,
                                              Callback<SendChatMessageResponse> func) {
-    MessagePb::SendC2CRichTextMessage(ReplyHandler(std::move(func), ToSentRichText), toRoleId, content);
+    MessagePb::SendC2CRichTextMessage(ReplyHandler(std::move(func), ToRichTextResponse), toRoleId, content);
 }
 
 void MessageService::SendC2CVoiceMessage(uint64_t toRoleId, const Text& path, int32_t duration,
                                          Callback<SendChatMessageResponse> func) {
-    MessagePb::SendC2CVoiceMessage(ReplyHandler(std::move(func), ToSent), toRoleId, path, duration);
+    MessagePb::SendC2CVoiceMessage(ReplyHandler(std::move(func), ToSendResponse), toRoleId, path, duration);
 }
 
 void MessageService::MarkC2CMessageAsReadByIds(uint64_t fromRoleId, const std::vector<uint64_t>& messageIds) {
@@ -227,7 +230,7 @@ void MessageService::PullC2COfflineMessage() { MessagePb::PullC2COfflineMessage(
 
 void MessageService::SendChannelTextMessage(const Text& channelId, const Text& content,
                                             Callback<SendChatMessageResponse> func) {
-    MessagePb::SendChannelTextMessage(ReplyHandler(std::move(func), ToSent), channelId, content);
+    MessagePb::SendChannelTextMessage(ReplyHandler(std::move(func), ToSendResponse), channelId, content);
 }
 
 void MessageService::LeaveChannel(const Text& channelId, Function::Callback<> func) {
@@ -236,6 +239,7 @@ void MessageService::LeaveChannel(const Text& channelId, Function::Callback<> fu
 
 void MessageService::GetChannelList(Callback<ChannelList> func) {
     auto convertAndCache = [self = shared_from_this()](const auto& reply) {
+        // The cache is for GetChannelIdFromName() and GetChannelNameFromId().
         ChannelList list = ToChannels(reply);
         if (list.Channels) {
             for (const auto& channel : *list.Channels) self->CacheChannel(channel);

@@ -20,7 +20,7 @@ const Message& As(const engine::Payload& msg) {
     return *message;
 }
 
-/// The data of an event that consists only of its type.
+/// Returns the data of an event that consists only of its type.
 engine::Payload EmptyPayload() { return {}; }
 
 template <typename Record>
@@ -44,6 +44,8 @@ ItemChangedUpd ToItemChange(const Proto::SCMsgItemChangeUpd& message) {
             .BusinessId = message.business_id()};
 }
 
+/// Converts an event about areas of the space: the player has entered or left one, or its variables have
+/// changed.
 AreaUpd ToAreas(const Proto::SCMsgAreaUpd& message) {
     AreaUpd areas{.EnterArea = ProtobufTransUtils::ToArea(message.msgenterarea()),
                   .UpdArea = ProtobufTransUtils::ToArea(message.msgupdarea())};
@@ -52,6 +54,7 @@ AreaUpd ToAreas(const Proto::SCMsgAreaUpd& message) {
     return areas;
 }
 
+/// Converts the crowd density around the player. Only downloaded modules use it.
 NearbyHotUpd ToCrowds(const Proto::SCMsgNearbyHotUpd& message) {
     return {.Level = message.nlevel(),
             .AreaWide = message.nareawide(),
@@ -71,18 +74,22 @@ NotifyMsgUpd ToNotice(const Proto::SCMsgNotifyMsgUpd& message) {
 
 }  // namespace
 
+/// Handles an event of the native library, and passes it on to the listeners.
 void WorldService::WorldPbEventCallback(WorldEventType type, WorldErrorCode errorCode,
                                         int32_t detailErrorCode, const engine::Payload& msg) {
     // One event may call the listeners several times. Use a copy of the list, so that changes to it take
     // effect only with the next event.
     const WorldEventList listeners = m_worldEvent;
     Frame::Common::LogExceptions("World.WorldEventCallback", [&] {
+        // HandleEvent() needs this time if the user has entered a space.
         SvrTimestamp = GetSvrTimestamp();
         const std::optional<engine::Payload> data = HandleEvent(type, msg, listeners);
         if (data) listeners.RaiseOrThrow(type, errorCode, detailErrorCode, *data);
     });
 }
 
+/// Updates the client's copy of the world from an event. Returns the data for the event's listeners, or
+/// std::nullopt if the listeners don't get this event.
 std::optional<engine::Payload> WorldService::HandleEvent(WorldEventType type, const engine::Payload& msg,
                                                          const WorldEventList& listeners) {
     using enum WorldEventType;
@@ -92,7 +99,7 @@ std::optional<engine::Payload> WorldService::HandleEvent(WorldEventType type, co
         case LOGIN_QUEUE_PROGRESS:
             return ToPayload(LeftUserCountUpd{As<Proto::SCMsgLeftUsrCountUpd>(msg).nleftusrbefore()});
         case LOGIN_FAILED:
-            return msg;
+            return msg;  // the error text
         case ENTER_WORLD_SUCCESS:
             return worldContext->SolveEnterWorldUpd(As<Proto::SCEnterWordSpaceUpd>(msg), SvrTimestamp);
         case WORLD_DISCONNECTED:
@@ -148,6 +155,7 @@ std::optional<engine::Payload> WorldService::HandleEvent(WorldEventType type, co
         case WORLD_TRANS_NOTIFY_UPD:
             return std::nullopt;
 
+        // The other events have no data.
         default:
             return EmptyPayload();
     }

@@ -27,8 +27,7 @@ const Proto::GameObject::MsgGameObjectBase& Header(const Proto::GameObject::MsgP
 }
 
 /// Converts each entry of a list to a record. Sets the record's id and name, and calls `fill` for its other
-/// members. Skips entries without an id, since callers can't use them. If there are no entries, returns an
-/// empty list, not std::nullopt like ListOf().
+/// members. Skips entries without an id, since callers can't use them.
 template <typename Record, typename Messages, typename Fill>
 std::vector<std::shared_ptr<Record>> ReadEntries(const Messages& messages, Fill fill) {
     std::vector<std::shared_ptr<Record>> list;
@@ -51,13 +50,13 @@ std::vector<std::shared_ptr<Record>> ReadEntries(const Messages& messages, Fill 
 /// The `fill` function for ReadEntries() if a record needs nothing but the id and the name.
 constexpr auto NothingMore = [](const auto&, auto&) {};
 
-/// Returns the number `key` of `entry`, for example an id or a time. Reads it as an integer if possible,
-/// because a double would lose digits. Returns std::nullopt if there's no number or a negative one, and
-/// UINT64_MAX if it's too large.
+/// Returns the id or time that `entry` has under `key`. Returns std::nullopt if there's no number or a
+/// negative one, and UINT64_MAX if it's too large.
 std::optional<uint64_t> ReadInteger(const engine::JsonData& entry, std::string_view key) {
     const engine::JsonData* node = entry.GetValue(key);
     if (!node) return {};
     const std::string text = node->ToString();
+    // A double would lose the last digits of a long id, so it's only used for numbers such as 1.7e12.
     if (const auto integer = engine::ParseInteger<uint64_t>(text)) return integer;
 
     const auto number = engine::ParseDouble(text);
@@ -69,27 +68,30 @@ std::optional<uint64_t> ReadInteger(const engine::JsonData& entry, std::string_v
     return fits ? uint64_t(*number) : UINT64_MAX;
 }
 
-/// Returns whether the avatar model `staticId` can't be used at the time `now`. If `models` has several
-/// entries for the model, the first one decides. If it has none, the model can always be used.
-bool IsExpired(const engine::JsonData& models, uint64_t staticId, uint64_t now) {
-    for (const engine::JsonData& entry : models.Elements()) {
+/// Returns whether the avatar model `staticId` can't be used at the time `now`. The model's first entry in
+/// `timeLimits` decides; without an end time, it counts as ended. A model without an entry can always be
+/// used.
+bool IsExpired(const engine::JsonData& timeLimits, uint64_t staticId, uint64_t now) {
+    for (const engine::JsonData& entry : timeLimits.Elements()) {
         const bool isForModel = entry.IsObject() && ReadInteger(entry, "id") == staticId;
         if (!isForModel) continue;
 
         const uint64_t start = ReadInteger(entry, "tm_limit_start").value_or(0);
         const uint64_t end = ReadInteger(entry, "tm_limit_end").value_or(0);
-        return start >= now || end <= now;
+        const bool hasStarted = start < now;
+        const bool hasEnded = end <= now;
+        return !hasStarted || hasEnded;
     }
     return false;
 }
 
-/// Converts the list of the user's characters. `models` tells when each avatar model may be used, and `now`
-/// is the server's time.
-RoleList ToRoles(const Proto::SCRoleListRes& reply, const engine::JsonData& models, uint64_t now) {
+/// Converts the list of the user's characters. `timeLimits` tells when each avatar model may be used, and
+/// `now` is the server's time.
+RoleList ToRoles(const Proto::SCRoleListRes& reply, const engine::JsonData& timeLimits, uint64_t now) {
     const auto fill = [&](const Proto::GameObject::MsgPlayer& player, Role& role) {
         role.Gender = player.msgchar().egender();
         role.Staticid = player.msgchar().staticid();
-        role.Expire = IsExpired(models, role.Staticid, now);
+        role.Expire = IsExpired(timeLimits, role.Staticid, now);
     };
     return {.List = ReadEntries<Role>(reply.arrplayerlist(), fill)};
 }
@@ -100,6 +102,7 @@ std::optional<std::vector<std::string>> ReadSensitiveWords(const Reply& reply) {
     return std::vector<std::string>(reply.sensitive_words().begin(), reply.sensitive_words().end());
 }
 
+/// Converts the response to a command for an object, such as an NPC.
 InteractionResponse ToInteraction(const Proto::SCInteractionRes& reply) {
     InteractionResponse response;
     response.Id = reply.instanceid().nid();
@@ -113,6 +116,7 @@ ChatTokenResponse ToChatToken(const Proto::SCMsgChatTokenRes& reply) {
     response.ChatToken = reply.chattoken();
     response.RoomName = reply.roomname();
     if (reply.has_msgbackgroundinfo()) {
+        // The voice room for background sounds.
         const auto& background = reply.msgbackgroundinfo();
         response.Background = std::make_shared<BackgroundInfo>();
         response.Background->ChatToken = background.chattoken();
@@ -133,7 +137,7 @@ WorldService::~WorldService() = default;
 void WorldService::Init() {
     WorldPb& pb = WorldPb::Instance();
     pb.Init();
-    // Init() may be called again. End the old subscription first.
+    // After a second Init(), each event must still be handled only once.
     m_pbEventSubscription.End();
     m_pbEventSubscription = pb.WorldPbEvent.Subscribe({this, &WorldService::WorldPbEventCallback});
 }
@@ -143,8 +147,11 @@ void WorldService::Uninit() {
     WorldPb::Instance().Uninit();
 }
 
+/// Clears the client's copy of the world, and raises AccountLeft, so that the other services clear their
+/// caches. Called before each login, after a logout, and when the connection to the world servers has ended
+/// for good.
 void WorldService::ForgetAccount() {
-    ++m_accountChanges;
+    ++m_sessionNumber;
     worldContext->Clear();
     AccountLeft.Raise();
 }
@@ -180,16 +187,19 @@ void WorldService::Logout(Callback<> func) {
 // ---- Roles
 
 void WorldService::GetRoleList(Callback<RoleList> func) {
-    auto storeAndConvert = [self = shared_from_this(), accountChanges = m_accountChanges](const auto& reply) {
+    // Called only if the request has succeeded.
+    auto storeAndConvert = [self = shared_from_this(), session = m_sessionNumber](const auto& reply) {
         // If the user has signed out since the request, the list must not get into the next account's data.
-        const bool isSameAccount = accountChanges == self->m_accountChanges;
-        if (isSameAccount) self->worldContext->UpdateRoleList(reply);
+        const bool isSameSession = session == self->m_sessionNumber;
+        if (isSameSession) self->worldContext->UpdateRoleList(reply);
         return ToRoles(reply, self->worldContext->AvatarExpire, self->SvrTimestamp);
     };
     auto storeAndAnswer = ReplyHandler(std::move(func), std::move(storeAndConvert));
 
+    // Called for every response.
     auto onResponse = [self = shared_from_this(), storeAndAnswer = std::move(storeAndAnswer)](
                           int32_t status, const std::shared_ptr<Proto::SCRoleListRes>& reply) {
+        // ToRoles() compares this time with the time limits of the avatar models.
         self->SvrTimestamp = self->GetSvrTimestamp();
         storeAndAnswer(status, reply);
     };
@@ -197,7 +207,7 @@ void WorldService::GetRoleList(Callback<RoleList> func) {
 }
 
 void WorldService::CheckRoleName(const Text& name, Callback<CheckRoleResponse> func) {
-    // Convert every response: if the server refuses the name, it contains the forbidden words.
+    // Also convert the response to a refused name: it contains the words that aren't allowed.
     const auto convert = [](int32_t /*status*/, const auto& reply) {
         return CheckRoleResponse{.SensitiveWords = ReadSensitiveWords(reply)};
     };
@@ -207,7 +217,7 @@ void WorldService::CheckRoleName(const Text& name, Callback<CheckRoleResponse> f
 void WorldService::CreateRole(const Text& name, uint64_t staticId, int32_t gender, uint32_t faceModeId,
                               const Bytes& faces, const Text& equipment, const Text& surfaceEx,
                               Callback<CreateRoleResponse> func) {
-    // Convert every response: if the server refuses the name, it contains the forbidden words.
+    // Also convert the response to a refused name: it contains the words that aren't allowed.
     const auto convert = [](int32_t status, const auto& reply) {
         return CreateRoleResponse{.RoleId = status == 0 ? reply.roleid() : 0,
                                   .SensitiveWords = ReadSensitiveWords(reply)};
@@ -216,11 +226,12 @@ void WorldService::CreateRole(const Text& name, uint64_t staticId, int32_t gende
                         equipment, surfaceEx);
 }
 
+/// Changes the user's current character. A value stays unchanged if its `has` flag is false.
 void WorldService::ChangeRole(const Text& name, bool hasStaticId, uint64_t staticId, bool hasGender,
                               int32_t gender, bool hasFaceModeId, uint32_t faceModeId, const Bytes& faces,
                               const Text& equipment, const Text& surfaceEx,
                               Callback<ChangeRoleResponse> func) {
-    // Convert every response: if the server refuses the name, it contains the forbidden words.
+    // Also convert the response to a refused name: it contains the words that aren't allowed.
     const auto convert = [](int32_t /*status*/, const auto& reply) {
         return ChangeRoleResponse{.SensitiveWords = ReadSensitiveWords(reply)};
     };
@@ -251,6 +262,8 @@ void WorldService::GetSpaceList(uint64_t worldId, Callback<SpaceList> func) {
     WorldPb::GetSpaceList(ReplyHandler(std::move(func), convert), worldId);
 }
 
+/// Asks the server to let the user into a space. `func` gets the response to this request. The user has
+/// entered when the event ENTER_WORLD_SUCCESS arrives.
 void WorldService::EnterWorld(uint64_t worldId, uint64_t spaceId, uint64_t copyId, const Text& msgEx,
                               Callback<EnterWorldResponse> func) {
     const auto convert = [](const auto& reply) {
@@ -301,6 +314,7 @@ void WorldService::PlayerWalk(float targetPositionX, float targetPositionY, floa
                         targetDirectionY, targetDirectionZ, walkAction);
 }
 
+/// Like PlayerWalk(), but position and direction are relative to the player's vehicle.
 void WorldService::PlayerRelativeWalk(float targetPositionX, float targetPositionY, float targetPositionZ,
                                       float targetDirectionX, float targetDirectionY, float targetDirectionZ,
                                       int32_t walkAction, Callback<> func) {
@@ -366,6 +380,7 @@ void WorldService::GetRtcToken(Callback<ChatTokenResponse> func) {
     WorldPb::GetRtcToken(ReplyHandler(std::move(func), ToChatToken));
 }
 
+/// Reports to the server that the user has said forbidden words.
 void WorldService::ChatForbid(const Text& forbidSrc, Callback<ChatForbidResponse> func) {
     const auto convert = [](const auto& reply) {
         return ChatForbidResponse{.ForbidCnt = reply.forbidcnt(), .UnForbidTime = reply.unforbidtime()};

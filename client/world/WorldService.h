@@ -101,8 +101,8 @@ public:
     /// Returns the latency of the world connection in milliseconds, or 0 if it isn't known.
     uint32_t GetSvrLatency();
     void SetReconnectTimeout(int32_t timeoutSec);
-    /// Reports to the server that the user has said forbidden words. `forbidSrc` is a text that contains
-    /// them. The response tells until when the user is banned from speaking.
+    /// Reports to the server that the user has said forbidden words. `forbidSrc` is the voice room's message
+    /// with these words. The response tells until when the user is banned from speaking.
     void ChatForbid(const Text& forbidSrc, Callback<Protocol::ChatForbidResponse> func);
 
     /// Server time when the last event or role list arrived, in milliseconds since 1970.
@@ -115,16 +115,14 @@ private:
     /// std::nullopt if the listeners don't get this event.
     std::optional<engine::Payload> HandleEvent(Protocol::WorldEventType type, const engine::Payload& msg,
                                                const Protocol::WorldEventList& listeners);
-    /// Clears the client's copy of the world and raises AccountLeft. Called before each login, after a
-    /// logout, and when the connection to the world servers has ended for good.
     void ForgetAccount();
 
     const std::unique_ptr<Core::WorldContext> worldContext;
     Protocol::WorldEventList m_worldEvent;
     engine::Subscription m_pbEventSubscription;
-    /// Number of calls of ForgetAccount(). If it has changed between the request for a role list and the
-    /// response, the list belongs to the previous account.
-    uint32_t m_accountChanges = 0;
+    /// Goes up with each call of ForgetAccount(). If the number has changed between the request for a role
+    /// list and the response, the list belongs to the previous account.
+    uint32_t m_sessionNumber = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::World

@@ -100,6 +100,7 @@ public:
         for (const JsonData& entry : list.At("entries").Elements()) m_known.insert(entry.At("key").AsText());
     }
 
+    /// Writes the catalogs of everything that was added. Call this at the end.
     void WriteCatalogs() {
         AddProfileViews();
         RemoveUnknownReferences();
@@ -115,6 +116,7 @@ private:
     void AddFile(const std::string& source, const std::string& folder, const std::string& file) {
         const std::string url = folder + "/" + file;
         std::string bytes = engine::files::Read(source);
+        // Only scenes and templates can use parts. They're shipped with the parts' content.
         const bool mayUseParts = folder == "scenes" || file.ends_with(".prefab");
         if (mayUseParts) {
             bytes = m_parts.Expand(JsonData::Parse(bytes)).Write();
@@ -189,6 +191,7 @@ private:
         std::string key = file;
         if (isScene) key = path.stem().string();
         if (isResource) key = fs::path(path).replace_extension().string();
+        // Scenes are in the same catalog as assets.
         Entries& catalog = isResource ? m_resources : m_assets;
         const bool isNew = catalog.emplace(key, std::move(entry)).second;
         if (!isNew) throw std::runtime_error("another file has the same key");

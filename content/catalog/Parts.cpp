@@ -46,6 +46,7 @@ JsonData FillPlaceholders(const JsonData& value, const JsonData& values) {
     return object;
 }
 
+/// Sets the members of `more` in `target`, in place of those with the same name.
 void MergeMembers(JsonData& target, const JsonData& more) {
     for (const auto& [key, value] : more.Members()) target[key] = value;
 }
@@ -111,8 +112,10 @@ void AddOwnContent(JsonData& object, const JsonData& use) {
 
 void Parts::Add(const std::string& name, const std::string& json) { m_parts[name] = JsonData::Parse(json); }
 
+// Returns a copy of `object` in which all parts are expanded.
 JsonData Parts::Expand(const JsonData& object, int depth) {
-    if (depth > 100) throw std::runtime_error("parts contain each other, or are nested too deeply");
+    constexpr int DeepestLevel = 100;
+    if (depth > DeepestLevel) throw std::runtime_error("parts contain each other, or are nested too deeply");
 
     // The content of a part can use other parts.
     if (const JsonData* part = object.GetValue("part"))
@@ -125,12 +128,14 @@ JsonData Parts::Expand(const JsonData& object, int depth) {
     return expanded;
 }
 
+// Returns the part's object with the changes that `use` makes to it. The result may contain other parts.
 JsonData Parts::ExpandPart(const std::string& name, const JsonData& use) {
     const auto found = m_parts.find(name);
     if (found == m_parts.end()) throw std::runtime_error("no part is named \"" + name + "\"");
     const JsonData& part = found->second;
 
     const JsonData values = PlaceholderValues(name, part, use);
+    // The mark is different for each use of a part.
     const std::string mark = "#" + std::to_string(++m_uses);
     JsonData object = FillPlaceholders(MakeIdsUnique(part.At("object"), mark), values);
     if (!object.GetValue("name")) object["name"] = name;

@@ -17,7 +17,8 @@ using Index = std::map<int, std::map<std::string, int>>;
 class NrbfWriter {
 public:
     explicit NrbfWriter(const Index& index) {
-        // Ids of the outer map, which has a map of bones for each body.
+        // Ids of the outer map, of its list of pairs, and of the first pair. Each pair has the number of a
+        // body and the map with its bones.
         constexpr int OuterMap = 1, OuterPairs = 2, FirstOuterPair = 10;
         const std::string bonesType = MapTypeName("System.String", "System.Int32");
         const int count = static_cast<int>(index.size());
@@ -25,7 +26,7 @@ public:
         WriteHeader(OuterMap);
         WriteMap(OuterMap, "System.Int32", bonesType, count, OuterPairs);
         WriteArrayHeader(OuterPairs, "System.Int32", bonesType, count);
-        int nextId = 100;
+        int nextId = 100;  // for the other pairs
         bool isFirst = true;
         for (const auto& [model, bones] : index) {
             WritePairHeader(isFirst, FirstOuterPair, nextId++, "System.Int32", bonesType);
@@ -34,6 +35,7 @@ public:
             isFirst = false;
         }
 
+        // The maps to which the pairs refer.
         for (const auto& [model, bones] : index) WriteBones(BonesId(model), bones);
         WriteByte(EndRecord);
     }

@@ -13,7 +13,7 @@ const Colour Shell{0.88f, 0.86f, 0.82f, 1}, Rubber{0.24f, 0.25f, 0.28f, 1}, Acce
 /// Returns the solid that `outline` forms when it rotates around an axis. The axis begins at `foot`. `tilt`
 /// is the angle between the axis and the vertical, in degrees around x.
 Surface RoundPart(const std::vector<Vector2>& outline, Vector3 foot, float tilt, Colour colour) {
-    return Lathe(outline, 28)
+    return Lathe(outline, /*sides=*/28)
         .Transform(Matrix::Compose(foot, Quaternion::Euler({tilt, 0, 0}), Vector3::One()))
         .Paint(colour);
 }
@@ -21,6 +21,8 @@ Surface RoundPart(const std::vector<Vector2>& outline, Vector3 foot, float tilt,
 }  // namespace
 
 void WriteController(const std::string& assets) {
+    // Each part is given by its outline, which consists of pairs (radius, height).
+    //
     // The model's origin is the middle of the hand. The client draws a marker there, which shows where the
     // controller points: a small ball with a bar behind it. The controller's head encloses the bar.
     Surface model = RoundPart({{0, 0},
@@ -30,12 +32,12 @@ void WriteController(const std::string& assets) {
                                {0.023f, 0.052f},
                                {0.020f, 0.058f},
                                {0, 0.058f}},
-                              {0, 0, -0.080f}, 90, Shell);
+                              {0, 0, -0.080f}, /*tilt=*/90, Shell);
 
     // A ring around the head.
     model.Append(
         RoundPart({{0, 0.000f}, {0.0235f, 0.000f}, {0.0240f, 0.002f}, {0.0235f, 0.004f}, {0, 0.004f}},
-                  {0, 0, -0.040f}, 90, Accent));
+                  {0, 0, -0.040f}, /*tilt=*/90, Accent));
 
     // The grip leads down and back from the head.
     constexpr float Lean = 35;
@@ -52,7 +54,7 @@ void WriteController(const std::string& assets) {
     // The trigger.
     model.Append(RoundPart(
         {{0, 0}, {0.005f, 0.001f}, {0.007f, 0.005f}, {0.007f, 0.022f}, {0.005f, 0.026f}, {0, 0.027f}},
-        {0, -0.040f, -0.062f}, 10, Accent));
+        {0, -0.040f, -0.062f}, /*tilt=*/10, Accent));
 
     // The thumbstick.
     model.Append(RoundPart({{0, 0},
@@ -62,7 +64,7 @@ void WriteController(const std::string& assets) {
                             {0.011f, 0.012f},
                             {0.010f, 0.014f},
                             {0, 0.0125f}},
-                           {0, 0.018f, -0.062f}, 0, Rubber));
+                           {0, 0.018f, -0.062f}, /*tilt=*/0, Rubber));
     BakeAmbientOcclusion({&model}, /*reach=*/0.05f, /*onGround=*/false);
 
     GltfFile file;

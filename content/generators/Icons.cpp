@@ -23,10 +23,13 @@ std::string PaintSheet(const std::vector<Icon>& icons) {
 
     const auto colourAt = [&](float u, float v) {
         const int x = static_cast<int>(u * width), y = static_cast<int>(v * height);
-        const size_t icon = y / Icon::Side * Columns + x / Icon::Side;
+        const int column = x / Icon::Side, row = y / Icon::Side;
+        const size_t icon = row * Columns + column;
         const bool isUnusedPlace = icon >= icons.size();  // at the end of the last row
         if (isUnusedPlace) return Colour::Clear();
-        return icons[icon].pixels[y % Icon::Side * Icon::Side + x % Icon::Side];
+
+        const int xInIcon = x % Icon::Side, yInIcon = y % Icon::Side;
+        return icons[icon].pixels[yInIcon * Icon::Side + xInIcon];
     };
     return PaintPng(width, height, colourAt);
 }

@@ -110,7 +110,7 @@ JsonData PictureReference(const char* name) {
 }
 
 /// Returns the content of a material's file.
-JsonData Describe(const Look& look) {
+JsonData DescribeMaterial(const Look& look) {
     JsonData material;
     material["name"] = look.name;
     material["shader"] = look.shader;
@@ -127,6 +127,8 @@ JsonData Describe(const Look& look) {
         material["keywords"].Add("_GLOW");
     }
 
+    // `_SrcBlend` and `_DstBlend` are the blend factors of the surface's own colour and of the colour behind
+    // it: 0 drops the colour, 1 keeps it. Materials are drawn in the order of `queue`.
     if (look.kind == Look::Opaque) {
         // Draw the material opaque, even if its shader is made for transparent ones.
         values["_SrcBlend"] = 1;
@@ -162,7 +164,7 @@ bool ThrowsShadow(const std::string& material) {
 
 void WriteMaterials(const std::string& folder) {
     for (const Look& look : Looks) {
-        engine::files::Write(folder + "/Materials/" + look.name + ".mat", Describe(look).Write());
+        engine::files::Write(folder + "/Materials/" + look.name + ".mat", DescribeMaterial(look).Write());
     }
 
     const auto writePicture = [&](const char* name, int size, Colour (*colourAt)(float u, float v)) {

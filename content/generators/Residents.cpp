@@ -91,6 +91,7 @@ void WriteTownGuideTemplate(const std::string& assets, LookGenerator& generator)
 /// Writes a template of the woman who answers visitors' questions.
 void WriteGuideTemplate(const std::string& assets, const std::string& name, const Person& guide) {
     JsonData prefab = MakeObject("Guide");
+    // She also exists on the world server.
     JsonData& object = AddComponent(prefab, "Telvo.Zuzi.QEL.MetaCore.NetworkObject");
     object["StaticId"] = 1;
     object["IsStatic"] = false;

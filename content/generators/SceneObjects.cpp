@@ -6,6 +6,7 @@ namespace content {
 
 using engine::JsonData;
 
+// Rounds to three decimals.
 JsonData ToJson(Vector3 v) {
     JsonData list = JsonData::Array();
     for (const float part : {v.x, v.y, v.z}) list.Add(std::round(part * 1000) / 1000.0);
@@ -45,6 +46,7 @@ JsonData MakeObject(const std::string& name, Vector3 position, Vector3 euler) {
     return object;
 }
 
+// Returns the fields of the new component, to be filled by the caller.
 JsonData& AddComponent(JsonData& object, const std::string& type, const std::string& id) {
     JsonData component;
     if (!id.empty()) component["id"] = id;
@@ -85,7 +87,7 @@ JsonData LampObject(const LampLight& lamp) {
 JsonData SoundObject(const PlacedSound& sound) {
     JsonData object = MakeObject(sound.name, sound.position);
     const std::string id = std::string("Sound of ") + sound.name;
-    object["id"] = id;
+    object["id"] = id;  // for the reference below
 
     JsonData& source = AddComponent(object, "engine.AudioSource");
     source["clip"] = AssetReference(std::string("Sounds/Places/") + sound.name + ".wav");

@@ -75,7 +75,7 @@ void PoseVertices(MeshPart& part, const std::vector<GltfModel::Bone>& bones,
         }
     }
 
-    // The blend shapes leave the normals as they are.
+    // The blend shapes leave the normals as they are, so all offsets are 0.
     part.normalOffsets.assign(part.positionOffsets.size(), std::vector<Vector3>(surface.VertexCount()));
 }
 
@@ -116,6 +116,7 @@ Studio::Studio(std::string assets) : m_assets(std::move(assets)) {
         m_bodies[isWoman] = ModelFile::Read(m_assets + "/" + BodyPath(isWoman));
 }
 
+// Returns the bones' matrices in `pose`, or at rest if `skeleton` and `pose` are null.
 Studio::BoneMatrices Studio::PoseBones(const Person& person, const Skeleton* skeleton,
                                        const Rig::State* pose) const {
     std::vector<Matrix> all;  // in the order of the model's bones
@@ -145,6 +146,8 @@ Studio::BoneMatrices Studio::PoseBones(const Person& person, const Skeleton* ske
     return named;
 }
 
+// Returns the slots (parts of the figure) that the person's items cover, and for each of them whether an item
+// with normal priority is there.
 std::map<std::string, bool> Studio::CoveredSlots(const Person& person) const {
     std::map<std::string, bool> covered;
     for (const Person::Item& item : person.items) {
@@ -156,9 +159,9 @@ std::map<std::string, bool> Studio::CoveredSlots(const Person& person) const {
     return covered;
 }
 
+// Returns the meshes of the person's body and items that no other item hides.
 std::vector<GltfModel::Mesh> Studio::VisibleMeshes(const Person& person) const {
     const std::string SlotPrefix = "NewStandard_";
-    // For each covered slot: whether an item with normal priority takes it.
     const std::map<std::string, bool> covered = CoveredSlots(person);
     std::vector<GltfModel::Mesh> visible;
 

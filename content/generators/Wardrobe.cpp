@@ -107,9 +107,11 @@ void WriteDyeableMaterials(const std::string& assets) {
     for (const bool male : {false, true}) {
         // Don't give skin a lower roughness, or it looks wet, especially dark skin.
         for (const char* skin : {"Body", "Face"})
-            WriteMaterial(assets, BodyMaterialName(male, skin), Colour::White(), 0.65f, 0.9f);
-        WriteMaterial(assets, BodyMaterialName(male, "Hair"), {0x2f / 255.0f, 0x02 / 255.0f, 0, 1}, 0.63f,
-                      0.3f);
+            WriteMaterial(assets, BodyMaterialName(male, skin), Colour::White(), /*roughness=*/0.65f,
+                          /*soft=*/0.9f);
+        WriteMaterial(assets, BodyMaterialName(male, "Hair"), {0x2f / 255.0f, 0x02 / 255.0f, 0, 1},
+                      /*roughness=*/0.63f,
+                      /*soft=*/0.3f);
     }
 
     for (const Item& item : Items) {
@@ -144,7 +146,7 @@ JsonData DescribeSlot(Slot slot, Kind kind) {
     part["name"] = std::string("NewStandard_") + SlotName(slot);
     part["equipmentId"] = "";
     part["lowPriority"] = kind == Hair || kind == Top || kind == Bottom;
-    part["isChoose"] = true;
+    part["isChoose"] = true;  // the item covers this slot
     part["partsList"] = JsonData::Array();
     return part;
 }
@@ -216,12 +218,13 @@ void LowerArms(const Model& model, Surface& surface) {
             if (isArm) armShare += surface.weights[i].weights[k];
         }
 
-        // Rotate it about the shoulder.
+        // Rotate the vertex about the shoulder.
         Vector3& position = surface.positions[i];
         const float side = position.x < 0 ? -1.0f : 1.0f;
         const Vector3 shoulder{model.measures.shoulder.x * side, model.measures.shoulder.y,
                                model.measures.shoulder.z};
-        const Quaternion rotation = Quaternion::Euler({0, 0, -26 * side * armShare});
+        constexpr float LoweredBy = -26;  // degrees
+        const Quaternion rotation = Quaternion::Euler({0, 0, LoweredBy * side * armShare});
         position = shoulder + rotation * (position - shoulder);
         surface.normals[i] = rotation * surface.normals[i];
     }
@@ -230,7 +233,6 @@ void LowerArms(const Model& model, Surface& surface) {
 /// Draws a hairstyle's icon, which shows the hair on a head.
 Icon DrawHairIcon(const FigureMaker& maker, const Item& item, const std::vector<Piece>& pieces) {
     std::vector<MeshPart> parts = maker.BareHead();
-    for (MeshPart& part : parts) part.surface.coordinates.clear();
     for (const Piece& piece : pieces) parts.push_back({.material = "HairBrown", .surface = piece.surface});
     // The head has only a placeholder for the material of its skin.
     for (MeshPart& part : parts) {

@@ -31,6 +31,8 @@ bool AssetFetch::RunNextStep() {
     return true;
 }
 
+/// Reads the file and decodes it into `parts`. Returns `Download` as the next step if the file isn't on the
+/// device yet.
 AssetFetch::Step AssetFetch::Read() {
     const bool onlyDownloads = !kind;
     if (onlyDownloads) return file->IsOnDevice() ? Step::None : Step::Download;
@@ -47,6 +49,7 @@ AssetFetch::Step AssetFetch::Read() {
     return Step::Download;
 }
 
+/// Downloads the file into the cache. Returns the next step, which reads the file if it is needed now.
 AssetFetch::Step AssetFetch::Download() {
     file->Download();
     m_wasDownloaded = true;
@@ -77,8 +80,8 @@ struct AssetFetcher::Shared : std::enable_shared_from_this<Shared> {
     std::deque<std::shared_ptr<AssetFetch>> downloads;
     std::vector<std::thread> downloadThreads;
 
-    /// Passes `fetch` to a thread that runs its next step, if there is one. Call this and RunStep() with
-    /// `mutex` locked.
+    /// Lets another thread run the next step of `fetch`, if there is one. Downloads don't use the WorkPool,
+    /// because waiting for the network would block it. Call this and RunStep() with `mutex` locked.
     void QueueNextStep(const std::shared_ptr<AssetFetch>& fetch) {
         if (fetch->NextStep() == AssetFetch::Step::Read) {
             WorkPool::Shared().Run([self = shared_from_this(), fetch] {
@@ -90,7 +93,7 @@ struct AssetFetcher::Shared : std::enable_shared_from_this<Shared> {
             downloads.push_back(fetch);
             if (downloadThreads.size() < MaxDownloadThreads)
                 downloadThreads.emplace_back([this] { ProcessDownloads(); });
-            changed.notify_all();
+            changed.notify_all();  // wakes up the download threads
         }
     }
     /// Runs the next step of `fetch` on this thread, and queues the step after it. `lock`: the lock of
@@ -98,6 +101,7 @@ struct AssetFetcher::Shared : std::enable_shared_from_this<Shared> {
     void RunStep(const std::shared_ptr<AssetFetch>& fetch, std::unique_lock<std::mutex>& lock) {
         if (stopped) return;
 
+        // The destructor of AssetFetcher aborts the downloads in `running`, and waits until it's empty.
         running.push_back(fetch);
         lock.unlock();
         const bool hasRunStep = fetch->RunNextStep();
@@ -129,8 +133,10 @@ AssetFetcher::~AssetFetcher() {
     m_shared->stopped = true;
     for (const auto& fetch : m_shared->running) fetch->file->Abort();
 
-    // Wake up the download threads, which then end. Also wait for steps that run on the WorkPool.
+    // Wake up the idle download threads, which then end.
     m_shared->changed.notify_all();
+
+    // Wait for the steps that are still running.
     m_shared->changed.wait(lock, [this] { return m_shared->running.empty(); });
     lock.unlock();
     for (std::thread& thread : m_shared->downloadThreads) thread.join();

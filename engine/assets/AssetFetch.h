@@ -28,7 +28,8 @@ public:
     enum class Step { Read, Download, None };
     /// Returns the step that RunNextStep() runs next; `None` when all steps are done or one has failed.
     Step NextStep() const { return m_next; }
-    /// Runs the next step. Returns false if there is none, or if another thread is running it.
+    /// Runs the next step on the calling thread. Returns false if there is none, or if another thread is
+    /// running it.
     bool RunNextStep();
     /// Blocks until Ready() is true. Runs the remaining steps on this thread, unless another thread is
     /// already running them.
@@ -42,7 +43,6 @@ public:
     std::exception_ptr error;
 
 private:
-    // Both functions return the next step.
     Step Read();
     Step Download();
 

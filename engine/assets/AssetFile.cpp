@@ -22,6 +22,7 @@ bool IsRemote(const std::string& location) {
     return location.starts_with("http://") || location.starts_with("https://");
 }
 
+/// Returns the path of a location that isn't on a server.
 std::string LocalPath(const std::string& location) {
     constexpr std::string_view FileScheme = "file://";
     return location.starts_with(FileScheme) ? location.substr(FileScheme.size()) : location;
@@ -58,6 +59,7 @@ private:
 
 std::string AssetFile::CacheFolder() { return folders::Cache() + "/assets"; }
 
+/// Returns the path of the copy that was downloaded from `url`, or will be.
 std::string AssetFile::CachePath(const std::string& url) const {
     // Files with the same checksum share one copy, whatever their address is.
     const std::string name = m_sha256.empty() ? ToHex(engine::Sha256(url)) : m_sha256;
@@ -74,6 +76,7 @@ bool AssetFile::IsOnDevice() const {
     return false;
 }
 
+/// Throws if the size or the checksum differs from the one in the catalog.
 void AssetFile::VerifyContent(uint64_t size, const std::string& sha256) const {
     if (m_size != 0 && size != m_size) {
         throw std::runtime_error("its file has " + std::to_string(size) + " bytes instead of " +
@@ -83,6 +86,7 @@ void AssetFile::VerifyContent(uint64_t size, const std::string& sha256) const {
         throw std::runtime_error("its file doesn't match its checksum");
 }
 
+/// Reads a file. Throws if its size or its checksum is wrong.
 std::string AssetFile::ReadChecked(const std::string& path) const {
     std::string bytes = files::Read(path);
     // Don't spend time on the checksum if there is none to compare it with.
@@ -103,7 +107,7 @@ std::optional<std::string> AssetFile::Read() const {
             // Remove the damaged copy from the cache, so that the file is downloaded again.
             if (isRemote) files::Remove(path);
         }
-        // There is no valid copy yet, but the file can be downloaded from here.
+        // There is no valid copy yet. Download the file from here, instead of trying later locations.
         if (isRemote) return std::nullopt;
     }
     throw std::runtime_error(reason);
@@ -112,25 +116,26 @@ std::optional<std::string> AssetFile::Read() const {
 void AssetFile::Download() {
     for (const std::string& location : m_locations) {
         if (IsRemote(location)) {
-            DownloadToCache(location);
+            DownloadIfNotCached(location);
             return;
         }
     }
     throw std::runtime_error("its file is missing");
 }
 
-void AssetFile::DownloadToCache(const std::string& url) {
+void AssetFile::DownloadIfNotCached(const std::string& url) {
     const std::string path = CachePath(url);
     const CacheLock lock(path);
     if (!files::Exists(path)) DownloadToFile(url, path);
 }
 
+/// Downloads `url` to the file `path`. Throws if that fails or the content is wrong; then there is no file.
 void AssetFile::DownloadToFile(const std::string& url, const std::string& path) {
     const auto stream = std::make_shared<HttpStream>(Timeout);
     {
         std::lock_guard lock(m_mutex);
         if (m_aborted) throw std::runtime_error("its download was cancelled");
-        m_stream = stream;
+        m_stream = stream;  // for Abort()
     }
 
     // The file gets its final name only when it's complete and verified.
@@ -147,10 +152,12 @@ void AssetFile::DownloadToFile(const std::string& url, const std::string& path) 
     }
 }
 
+/// Appends the body of `stream` to a file. Throws if its size or checksum is wrong.
 void AssetFile::ReceiveFile(HttpStream& stream, const std::string& path) {
     Hasher hasher(Hasher::Kind::Sha256);
     m_received = 0;
-    std::string buffer(64 << 10, '\0');
+    constexpr size_t BufferSize = 64 << 10;
+    std::string buffer(BufferSize, '\0');
     while (const size_t count = stream.Read(buffer.data(), buffer.size())) {
         const std::string_view bytes(buffer.data(), count);
         hasher.Add(bytes);

@@ -31,13 +31,15 @@ public:
     /// Returns the file's size in bytes, or 0 if the catalog doesn't give the size.
     uint64_t Size() const { return m_size; }
 
-    /// Returns whether the file can be read without a download. Checks its size, but not its checksum.
+    /// Returns whether the file can be read without a download. Checks its size, but not its checksum, which
+    /// would take longer.
     bool IsOnDevice() const;
     /// Returns the file's content from the first location where its size and checksum are right. Returns
     /// `std::nullopt` if the file has to be downloaded first. Throws if there is no valid copy and no address
     /// to download it from.
     std::optional<std::string> Read() const;
-    /// Downloads the file into the cache, unless it's already there. Blocks; throws if that fails.
+    /// Downloads the file from its first remote location into the cache, unless it's already there. Blocks;
+    /// throws if that fails.
     void Download();
     /// Aborts a running download and prevents new ones.
     void Abort();
@@ -50,12 +52,9 @@ public:
 
 private:
     std::string CachePath(const std::string& url) const;
-    /// Downloads `url` into the cache, unless it's already there.
-    void DownloadToCache(const std::string& url);
+    void DownloadIfNotCached(const std::string& url);
     void DownloadToFile(const std::string& url, const std::string& path);
-    /// Appends the body of `stream` to a file, and throws if its size or checksum is wrong.
     void ReceiveFile(HttpStream& stream, const std::string& path);
-    /// Throws if the size or the checksum differs from the one in the catalog.
     void VerifyContent(uint64_t size, const std::string& sha256) const;
     std::string ReadChecked(const std::string& path) const;
 

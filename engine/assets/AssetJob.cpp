@@ -16,12 +16,13 @@ struct KnownAsset {
     std::weak_ptr<AssetJob> job;
     /// Returns the asset while it's still in use, and an empty `std::any` after that. The function itself is
     /// null until the asset has been made.
-    std::function<std::any()> asset;
+    std::function<std::any()> getIfInUse;
 };
 
 /// Returns the entry in `all` for this asset type and file, and adds it if there is none. If there are many
 /// entries, first removes those of assets that are no longer used.
 KnownAsset& FindOrAddKnown(const AssetKinds::Entry& kind, const AssetFile& file) {
+    // Never destroyed, so that assets can be loaded until the process ends.
     static auto& all = *new std::unordered_map<std::string, KnownAsset>;
 
     constexpr size_t SmallestLimit = 256;
@@ -30,9 +31,10 @@ KnownAsset& FindOrAddKnown(const AssetKinds::Entry& kind, const AssetFile& file)
         std::erase_if(all, [](const auto& entry) {
             const KnownAsset& known = entry.second;
             if (!known.job.expired()) return false;
-            const bool isInUse = known.asset && known.asset().has_value();
+            const bool isInUse = known.getIfInUse && known.getIfInUse().has_value();
             return !isInUse;
         });
+        // Only look for unused entries again when the number of entries has doubled.
         limit = std::max(SmallestLimit, all.size() * 2);
     }
 
@@ -50,7 +52,7 @@ std::shared_ptr<AssetJob> AssetJob::FindOrCreate(const std::string& key, const A
         if (auto job = FindOrAddKnown(*kind, *file).job.lock()) return job;
     }
 
-    // An asset that is made from another asset of the same file shares that asset's fetch.
+    // An asset that is made from another one, as a Sprite from a Texture, shares the fetch of their file.
     std::shared_ptr<AssetJob> source;
     std::shared_ptr<AssetFetch> fetch;
     if (kind && kind->source) {
@@ -64,9 +66,9 @@ std::shared_ptr<AssetJob> AssetJob::FindOrCreate(const std::string& key, const A
     // Jobs that only download a file aren't shared.
     if (!kind) return job;
 
-    // The asset may still be in use, although its last job is gone.
+    // Let later requests find this job. If an earlier job's asset is still in use, don't load it again.
     KnownAsset& known = FindOrAddKnown(*kind, *job->m_fetch->file);
-    if (known.asset) job->m_asset = known.asset();
+    if (known.getIfInUse) job->m_asset = known.getIfInUse();
     known.job = job;
     return job;
 }
@@ -95,11 +97,12 @@ std::any AssetJob::GetAsset() {
     --depth;
     if (m_error) std::rethrow_exception(m_error);
 
-    // Later jobs for this asset find it here while it's in use.
-    if (m_kind) FindOrAddKnown(*m_kind, *m_fetch->file).asset = m_kind->weaken(m_asset);
+    // Let later jobs find the asset for as long as it's in use.
+    if (m_kind) FindOrAddKnown(*m_kind, *m_fetch->file).getIfInUse = m_kind->makeWeakReference(m_asset);
     return m_asset;
 }
 
+/// Makes the asset from its file, or from another asset of the same file. Blocks until that is loaded.
 std::any AssetJob::MakeAsset() {
     if (m_source) {
         std::any sourceAsset = m_source->GetAsset();
@@ -112,8 +115,8 @@ std::any AssetJob::MakeAsset() {
         std::rethrow_exception(m_fetch->error);
     }
 
-    // Take what the kind's `read` function has made from the file, so that it is destroyed on this thread. A
-    // job without a kind has only downloaded the file.
+    // Move the decoded parts out of the fetch, which may be destroyed on a background thread. Assets among
+    // the parts must be destroyed on this thread. A job without a kind has only downloaded the file.
     std::any parts = std::exchange(m_fetch->parts, {});
     return m_kind ? m_kind->build(parts, Key()) : std::any();
 }

@@ -34,7 +34,6 @@ private:
     AssetJob(const AssetKinds::Entry* kind, std::shared_ptr<AssetJob> source,
              std::shared_ptr<AssetFetch> fetch)
         : m_kind(kind), m_source(std::move(source)), m_fetch(std::move(fetch)) {}
-    /// Makes the asset from its file or from the asset of `m_source`. Blocks until that is loaded.
     std::any MakeAsset();
 
     const AssetKinds::Entry* const m_kind;

@@ -8,7 +8,7 @@ namespace engine {
 namespace {
 
 /// Returns the entries of each kind, in the order in which they were registered. Jobs keep pointers to the
-/// entries, so they are in a deque, which never moves them.
+/// entries. So a deque holds them, which never moves them, and nothing here is ever destroyed.
 std::map<std::string, std::deque<AssetKinds::Entry>>& Kinds() {
     static auto& kinds = *new std::map<std::string, std::deque<AssetKinds::Entry>>;
     return kinds;

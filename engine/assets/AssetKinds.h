@@ -46,7 +46,8 @@ struct TextFile {
 /// (TextFile and JsonData).
 class AssetKinds {
 public:
-    /// Registers a kind with one function: `read(bytes, key)` returns the Asset<T>.
+    /// Registers a kind of file with one function: `read(bytes, key)` returns the finished Asset<T>, so that
+    /// `build` only passes it on.
     template <typename T, typename Read>
     static void Register(const std::string& kind, Read read) {
         Add(kind, {.type = typeid(T),
@@ -55,10 +56,11 @@ public:
                        return Asset<T>(read(std::move(bytes), key));
                    },
                    .build = [](std::any& asset, const std::string&) { return std::move(asset); },
-                   .weaken = &Weaken<T>});
+                   .makeWeakReference = &MakeWeakReference<T>});
     }
-    /// Registers a kind with two functions: `read(bytes, key)` returns parts of any type, and `build(parts,
-    /// key)` makes the Asset<T> from them.
+    /// Registers a kind of file with two functions. `read(bytes, key)` decodes the file on a background
+    /// thread, and returns parts of any type. `build(parts, key)` makes the Asset<T> from them on the main
+    /// thread, where it can use scenes and other assets.
     template <typename T, typename Read, typename Build>
     static void Register(const std::string& kind, Read read, Build build) {
         using Parts = std::invoke_result_t<Read, std::string, const std::string&>;
@@ -72,10 +74,11 @@ public:
                        Parts& readParts = *std::any_cast<std::shared_ptr<Parts>&>(parts);
                        return Asset<T>(build(std::move(readParts), key));
                    },
-                   .weaken = &Weaken<T>});
+                   .makeWeakReference = &MakeWeakReference<T>});
     }
-    /// Registers another asset type for a kind: `make(source)` gets the file's Asset<Source> and returns the
-    /// Asset<T>. Register `Source` for this kind first.
+    /// Registers another asset type for a kind: a file with a Texture, for example, can also be loaded as a
+    /// Sprite. `make(source)` gets the file's Asset<Source> and returns the Asset<T>. Register `Source` for
+    /// this kind first.
     template <typename T, typename Source, typename Make>
     static void RegisterConversion(const std::string& kind, Make make) {
         Add(kind, {.type = typeid(T),
@@ -84,7 +87,7 @@ public:
                    .build = [make = std::move(make)](std::any& source, const std::string&) -> std::any {
                        return Asset<T>(make(std::any_cast<const Asset<Source>&>(source)));
                    },
-                   .weaken = &Weaken<T>});
+                   .makeWeakReference = &MakeWeakReference<T>});
     }
     /// A `read` function that returns the bytes unchanged, for small files that `build` decodes quickly.
     static std::string ReadBytes(std::string bytes, const std::string& /*key*/) { return bytes; }
@@ -104,7 +107,7 @@ public:
         std::function<std::any(std::any& parts, const std::string& key)> build;
         /// Returns a weak reference to `asset`: a function that returns the asset while it's still in use,
         /// and an empty `std::any` after that.
-        std::function<std::any()> (*weaken)(const std::any& asset);
+        std::function<std::any()> (*makeWeakReference)(const std::any& asset);
     };
     static void Add(const std::string& kind, Entry entry);
     /// Returns the entry for this kind and asset type, or null if there is none.
@@ -112,8 +115,9 @@ public:
     static const Entry* FindFirst(const std::string& kind);
 
 private:
+    /// Returns a function that returns the asset while it's still in use, and an empty `std::any` after that.
     template <typename T>
-    static std::function<std::any()> Weaken(const std::any& asset) {
+    static std::function<std::any()> MakeWeakReference(const std::any& asset) {
         return [weak = WeakAsset<T>(std::any_cast<const Asset<T>&>(asset))]() -> std::any {
             const Asset<T> existing = weak.Lock();
             return existing ? std::any(existing) : std::any();

@@ -39,7 +39,7 @@ void AssetLoader::Update() {
     const uint64_t frame = Application::Get().clock.FrameCount();
 
     // Use a copy of the list, because handlers can start new requests. Those begin in the next frame. The
-    // copy reuses the buffer's memory.
+    // copy reuses the memory of the previous frame's copy.
     std::vector<std::shared_ptr<LoadRequest>> running = std::exchange(m_updateBuffer, {});
     running = m_running;
     for (const std::shared_ptr<LoadRequest>& load : running) {
@@ -65,16 +65,17 @@ void AssetLoader::Update() {
 
 CatalogScope* CatalogScope::s_current = nullptr;
 
-CatalogScope::CatalogScope(Catalog* catalog, const std::string& file)
-    : m_catalog(catalog), m_file(file), m_outer(std::exchange(s_current, this)) {}
+CatalogScope::CatalogScope(Catalog* catalog, const std::string& catalogPath)
+    : m_catalog(catalog), m_catalogPath(catalogPath), m_outer(std::exchange(s_current, this)) {}
 
 CatalogScope::~CatalogScope() { s_current = m_outer; }
 
 std::any AssetLoader::LoadField(std::type_index type, const std::string& key) {
-    // First look where the data with this field comes from.
+    // First look in the catalog from which the data with this field was loaded.
     const CatalogScope* scope = CatalogScope::s_current;
     if (scope && scope->m_catalog) {
-        if (const auto job = scope->m_catalog->JobFor(key, type, scope->m_file)) return job->GetAsset();
+        const auto job = scope->m_catalog->JobFor(key, type, scope->m_catalogPath);
+        if (job) return job->GetAsset();
     }
 
     if (g_loader) {

@@ -36,7 +36,7 @@ public:
     void Update();
 
     /// Returns the asset for a field {"asset": key} in scene data, or an empty `std::any` if no asset has
-    /// this key. Throws if a catalog has the asset, but it can't be loaded.
+    /// this key. Blocks until the asset is loaded. Throws if a catalog has the asset, but it can't be loaded.
     static std::any LoadField(std::type_index type, const std::string& key);
 
 private:
@@ -46,12 +46,12 @@ private:
     AssetFetcher m_fetcher;
 };
 
-/// While this object exists, {"asset": key} fields in scene data are looked up in `catalog` first. `file`:
-/// path of a catalog file that was added with Catalog::LoadCatalog() and is searched before all others, or
-/// empty.
+/// While this object exists, {"asset": key} fields in scene data are looked up in `catalog` first.
+/// `catalogPath`: path of a catalog file that was added with Catalog::LoadCatalog() and is searched before
+/// all others, or empty.
 class CatalogScope {
 public:
-    CatalogScope(Catalog* catalog, const std::string& file);
+    CatalogScope(Catalog* catalog, const std::string& catalogPath);
     ~CatalogScope();
     CatalogScope(const CatalogScope&) = delete;
     CatalogScope& operator=(const CatalogScope&) = delete;
@@ -61,7 +61,7 @@ private:
     /// The innermost scope, or null if there is none.
     static CatalogScope* s_current;
     Catalog* const m_catalog;
-    const std::string& m_file;
+    const std::string& m_catalogPath;
     /// The scope that applies again after this one.
     CatalogScope* const m_outer;
 };

@@ -35,25 +35,26 @@ std::string Catalog::TransformLocation(std::string location) const {
 
 void Catalog::SetPackage(const std::string& folder, bool useLocal) {
     const bool onlyShipped = folder.empty() || useLocal;
-    m_package = onlyShipped ? "" : folders::Persistent() + "/" + folder + "/";
+    m_packageFolder = onlyShipped ? "" : folders::Persistent() + "/" + folder + "/";
 }
 
 void Catalog::Clear() {
-    m_own = nullptr;
-    m_wasOwnRead = false;
-    m_further.clear();
+    m_ownFile = nullptr;
+    m_hasReadOwnFile = false;
+    m_addedFiles.clear();
 }
 
 void Catalog::Reset() {
     Clear();
     SetPackage(/*folder=*/"", /*useLocal=*/false);
-    ReadOwnCatalog();
+    ReadOwnFile();
 }
 
-void Catalog::ReadOwnCatalog() {
-    m_wasOwnRead = true;
+/// Reads this catalog's own file: "catalog.json", or the one that "settings.json" names instead. Leaves
+/// `m_ownFile` null if the file is missing or damaged.
+void Catalog::ReadOwnFile() {
+    m_hasReadOwnFile = true;
 
-    // The file "settings.json" can name another catalog file.
     std::string name = "catalog.json";
     const std::string settings = TransformLocation(folders::Content() + "/settings.json");
     CatchAndLog(settings, [&] {
@@ -61,49 +62,55 @@ void Catalog::ReadOwnCatalog() {
     });
 
     const std::string path = TransformLocation(folders::Content() + "/" + name);
-    // It isn't an error if the catalog file is missing: a package doesn't need one. This catalog then has no
-    // keys of its own.
+    // It isn't an error if the catalog file is missing: a space's package doesn't need one. This catalog then
+    // has no keys of its own.
     const bool isUndamaged = CatchAndLog(path, [&] {
-        if (files::Exists(path)) m_own = CatalogFile::Read(path);
+        if (files::Exists(path)) m_ownFile = CatalogFile::Read(path);
     });
     if (!isUndamaged) OnUnreadableFile().Raise(path);
 }
 
-Catalog::Found Catalog::Find(const std::string& key, const std::string& file) {
-    if (!file.empty()) {
-        for (const auto& further : m_further) {
-            if (further->Path() != file) continue;
-            if (const Found found = FindIn(further, key); found.entry) return found;
+/// Looks `key` up in the catalog files: first in the one at `catalogPath`, if that isn't empty, then in this
+/// catalog's own file and in those from LoadCatalog(), at last in OfClient(). The result has no `entry` if
+/// the key is unknown.
+Catalog::Found Catalog::Find(const std::string& key, const std::string& catalogPath) {
+    if (!catalogPath.empty()) {
+        for (const auto& added : m_addedFiles) {
+            if (added->Path() != catalogPath) continue;
+            if (const Found found = FindIn(added, key); found.entry) return found;
         }
     }
 
-    if (!m_wasOwnRead) ReadOwnCatalog();
-    if (const Found found = FindIn(m_own, key); found.entry) return found;
+    if (!m_hasReadOwnFile) ReadOwnFile();
+    if (const Found found = FindIn(m_ownFile, key); found.entry) return found;
 
-    // Of the further files, the one added last comes first.
-    for (auto further = m_further.rbegin(); further != m_further.rend(); ++further) {
-        if (const Found found = FindIn(*further, key); found.entry) return found;
+    // Of the files from LoadCatalog(), the one added last comes first.
+    for (auto added = m_addedFiles.rbegin(); added != m_addedFiles.rend(); ++added) {
+        if (const Found found = FindIn(*added, key); found.entry) return found;
     }
 
     const bool isClientCatalog = this == &OfClient();
     if (isClientCatalog) return Found();
-    return OfClient().Find(key, /*file=*/"");
+    return OfClient().Find(key, /*catalogPath=*/"");
 }
 
+/// Looks `key` up in one catalog file, which may be null. The result has no `entry` if the key isn't there.
 Catalog::Found Catalog::FindIn(const std::shared_ptr<const CatalogFile>& file, const std::string& key) const {
     return {.catalog = this, .file = file, .entry = file ? file->Find(key) : nullptr};
 }
 
+/// Returns the file of a catalog entry, which can be on the device or on a server.
 std::unique_ptr<AssetFile> Catalog::FileOf(const Found& found) {
     const CatalogEntry& entry = *found.entry;
     std::vector<std::string> locations = found.catalog->LocationsOf(found);
-    // AssetJob takes files with the same name and checksum for the same file. Without a checksum, the name
-    // alone must tell them apart. So use the first location as the name: packages and location transforms can
-    // put different files behind the same catalog entry.
+    // Files with the same name and checksum are loaded only once. If there is no checksum, name the file
+    // after its real location: the same catalog entry can lead to different files, because packages and
+    // location transforms change.
     std::string name = entry.sha256.empty() ? locations.front() : found.file->Folder() + "/" + entry.url;
     return std::make_unique<AssetFile>(std::move(name), std::move(locations), entry.size, entry.sha256);
 }
 
+/// Returns the locations where the file of a catalog entry may be, in the order in which to try them.
 std::vector<std::string> Catalog::LocationsOf(const Found& found) const {
     const CatalogEntry& entry = *found.entry;
     if (!entry.HasRelativeUrl()) return {TransformLocation(entry.url)};
@@ -112,8 +119,8 @@ std::vector<std::string> Catalog::LocationsOf(const Found& found) const {
     const std::string shippedFolder = folders::Content(), folder = found.file->Folder();
     const bool isShippedCatalog = folder == shippedFolder;
 
-    // Files of the downloaded package replace shipped ones.
-    if (isShippedCatalog && !m_package.empty()) locations.push_back(m_package + entry.url);
+    // A file of the downloaded package replaces the shipped file with the same path.
+    if (isShippedCatalog && !m_packageFolder.empty()) locations.push_back(m_packageFolder + entry.url);
 
     locations.push_back(TransformLocation(folder + "/" + entry.url));
 
@@ -123,6 +130,8 @@ std::vector<std::string> Catalog::LocationsOf(const Found& found) const {
     return locations;
 }
 
+/// Returns the entries of the asset `key` and of all assets that it needs, each with its key. Dependencies
+/// come first, `key` comes last.
 std::vector<std::pair<std::string, Catalog::Found>> Catalog::NeededEntries(const std::string& key,
                                                                            const Found& found) {
     // This is a depth-first search. It keeps its own stack instead of calling itself, because chains of
@@ -153,19 +162,21 @@ std::vector<std::pair<std::string, Catalog::Found>> Catalog::NeededEntries(const
         const bool isNew = seenKeys.insert(dependency).second;
         if (!isNew) continue;
 
-        const std::string& file = asset.found.file->Path();
-        Found foundDependency = Find(dependency, file);
+        const std::string& catalogPath = asset.found.file->Path();
+        Found foundDependency = Find(dependency, catalogPath);
         if (foundDependency.entry)
             stack.push_back({dependency, std::move(foundDependency)});
         else
-            LogError("{0}: \"{1}\" needs \"{2}\", which isn't in any catalog", file, asset.key, dependency);
+            LogError("{0}: \"{1}\" needs \"{2}\", which isn't in any catalog", catalogPath, asset.key,
+                     dependency);
     }
     return needed;
 }
 
+/// Returns the job that loads the asset `key`; null if no catalog has it. Throws if it isn't of this type.
 std::shared_ptr<AssetJob> Catalog::JobFor(const std::string& key, std::type_index type,
-                                          const std::string& file) {
-    const Found found = Find(key, file);
+                                          const std::string& catalogPath) {
+    const Found found = Find(key, catalogPath);
     if (!found.entry) return nullptr;
 
     const AssetKinds::Entry* kind = AssetKinds::Find(found.entry->kind, type);
@@ -177,52 +188,57 @@ std::shared_ptr<AssetJob> Catalog::JobFor(const std::string& key, std::type_inde
 
 // --- Loading
 
+/// Begins to load the asset `key` and everything that it needs. AssetLoader completes `load` in a frame after
+/// `m_startFrame`, even if the request fails here.
 void Catalog::Begin(const std::shared_ptr<LoadRequest>& load, const std::string& key, std::type_index type,
-                    const std::string& file) {
+                    const std::string& catalogPath) {
     AssetLoader& loader = AssetLoader::Get();
     load->m_catalog = this;
-    load->m_file = file;
+    load->m_catalogPath = catalogPath;
     load->m_startFrame = Application::Get().clock.FrameCount();
     loader.Add(load);
 
     try {
-        const std::shared_ptr<AssetJob> requestedJob = JobFor(key, type, file);
+        const std::shared_ptr<AssetJob> requestedJob = JobFor(key, type, catalogPath);
         if (!requestedJob) {
             load->End(LoadStatus::Failed, "No catalog has \"" + key + "\"");
             return;
         }
 
         // The last entry is the requested asset itself, which has its job already.
-        auto dependencies = NeededEntries(key, Find(key, file));
+        auto dependencies = NeededEntries(key, Find(key, catalogPath));
         dependencies.pop_back();
-        for (const auto& [name, found] : dependencies) {
-            if (const AssetKinds::Entry* kind = AssetKinds::FindFirst(found.entry->kind))
-                load->m_jobs.push_back(AssetJob::FindOrCreate(name, kind, FileOf(found)));
+        for (const auto& [assetKey, asset] : dependencies) {
+            // Skip dependencies of an unknown kind, which nothing could load.
+            if (const AssetKinds::Entry* kind = AssetKinds::FindFirst(asset.entry->kind))
+                load->m_jobs.push_back(AssetJob::FindOrCreate(assetKey, kind, FileOf(asset)));
         }
         load->m_jobs.push_back(requestedJob);
 
         for (const auto& job : load->m_jobs) loader.FetchFile(*job);
     } catch (const InvalidArgumentError& error) {
+        // JobFor() throws this error if the asset has another type.
         load->End(LoadStatus::Failed, error.what());
     }
 }
 
 std::shared_ptr<InstanceLoad> Catalog::Instantiate(const std::string& key, SceneObject* parent,
-                                                   const std::string& file) {
+                                                   const std::string& catalogPath) {
     auto load = std::make_shared<InstanceLoad>();
     load->m_parent = parent;
-    Begin(load, key, typeid(Template), file);
+    Begin(load, key, typeid(Template), catalogPath);
     return load;
 }
 
-void Catalog::RegisterInstance(const Ref<SceneObject>& instance, const Asset<Template>& source) {
+/// Keeps the template `source` loaded for as long as the object that was made from it exists.
+void Catalog::KeepTemplateLoaded(const Ref<SceneObject>& instance, const Asset<Template>& source) {
     m_instances[instance] = source;
 
-    // Remove the entries of destroyed objects now and then: many objects are destroyed with their scene or
-    // parent, without ReleaseInstance().
+    // Each time the number of entries has doubled, remove those of destroyed objects: many objects are
+    // destroyed with their scene or parent, without ReleaseInstance().
     if (m_instances.size() < m_instanceLimit) return;
     std::erase_if(m_instances, [](const auto& entry) { return !entry.first; });
-    m_instanceLimit = std::max<size_t>(64, m_instances.size() * 2);
+    m_instanceLimit = std::max(SmallestInstanceLimit, m_instances.size() * 2);
 }
 
 void Catalog::ReleaseInstance(SceneObject* instance) {
@@ -241,11 +257,12 @@ std::shared_ptr<SceneLoad> Catalog::LoadScene(const std::string& key, SceneMode 
     // file as the plain scene. A version in another catalog file belongs to a different scene with the same
     // name.
     const std::string profileKey = key + "@" + Settings::Get().profile;
-    const Found profileScene = Find(profileKey, /*file=*/""), plainScene = Find(key, /*file=*/"");
+    const Found profileScene = Find(profileKey, /*catalogPath=*/"");
+    const Found plainScene = Find(key, /*catalogPath=*/"");
     const bool usesProfileScene =
         profileScene.entry && (!plainScene.entry || plainScene.file == profileScene.file);
 
-    Begin(load, usesProfileScene ? profileKey : key, typeid(JsonData), /*file=*/"");
+    Begin(load, usesProfileScene ? profileKey : key, typeid(JsonData), /*catalogPath=*/"");
     return load;
 }
 
@@ -256,31 +273,34 @@ std::shared_ptr<PreloadedAssets> Catalog::Preload(const std::string& key) {
     AssetLoader& loader = AssetLoader::Get();
     loader.Add(assets);
 
-    const Found found = Find(key, /*file=*/"");
+    const Found found = Find(key, /*catalogPath=*/"");
     if (found.entry) {
-        for (const auto& [name, needed] : NeededEntries(key, found)) {
-            const std::string& kindName = needed.entry->kind;
+        for (const auto& [assetKey, asset] : NeededEntries(key, found)) {
+            const std::string& kindName = asset.entry->kind;
             const AssetKinds::Entry* kind = AssetKinds::FindFirst(kindName);
-            // The components of scenes and templates may belong to a code module that isn't loaded yet.
+            // Scenes and templates have components, whose code may be in a module that isn't loaded yet.
             const bool canBePreloaded = kind && kindName != "scene" && kindName != "template";
-            if (canBePreloaded) assets->m_jobs.push_back(AssetJob::FindOrCreate(name, kind, FileOf(needed)));
+            if (canBePreloaded)
+                assets->m_jobs.push_back(AssetJob::FindOrCreate(assetKey, kind, FileOf(asset)));
         }
     }
 
-    // There is nothing to preload, or no catalog has this key.
+    // If there is nothing to preload, the request succeeds, even if no catalog has this key.
     if (assets->m_jobs.empty()) assets->End(LoadStatus::Succeeded);
+
     for (const auto& job : assets->m_jobs) loader.FetchFile(*job);
     return assets;
 }
 
-std::shared_ptr<LoadRequest> Catalog::Download(const std::string& key, const std::string& file) {
+std::shared_ptr<LoadRequest> Catalog::Download(const std::string& key, const std::string& catalogPath) {
     auto load = std::make_shared<LoadRequest>();
+    // Fail if any of the files can't be downloaded.
     load->m_needsAll = true;
     load->m_startFrame = Application::Get().clock.FrameCount();
     AssetLoader& loader = AssetLoader::Get();
     loader.Add(load);
 
-    const Found found = Find(key, file);
+    const Found found = Find(key, catalogPath);
     if (!found.entry) {
         load->End(LoadStatus::Failed, "No catalog has \"" + key + "\"");
         return load;
@@ -289,8 +309,8 @@ std::shared_ptr<LoadRequest> Catalog::Download(const std::string& key, const std
     // Jobs without a kind only download their file.
     constexpr const AssetKinds::Entry* OnlyDownload = nullptr;
     bool areAllOnDevice = true;
-    for (const auto& [name, needed] : NeededEntries(key, found)) {
-        const auto job = AssetJob::FindOrCreate(name, OnlyDownload, FileOf(needed));
+    for (const auto& [assetKey, asset] : NeededEntries(key, found)) {
+        const auto job = AssetJob::FindOrCreate(assetKey, OnlyDownload, FileOf(asset));
         load->m_jobs.push_back(job);
         if (!job->GetFetch()->file->IsOnDevice()) areAllOnDevice = false;
     }
@@ -311,8 +331,8 @@ std::shared_ptr<LoadRequest> Catalog::LoadCatalog(const std::string& path) {
     try {
         auto file = CatalogFile::Read(path);
         // If the file was added before, replace it.
-        std::erase_if(m_further, [&](const auto& known) { return known->Path() == path; });
-        m_further.push_back(std::move(file));
+        std::erase_if(m_addedFiles, [&](const auto& known) { return known->Path() == path; });
+        m_addedFiles.push_back(std::move(file));
         load->End(LoadStatus::Succeeded);
     } catch (const std::exception& error) {
         load->End(LoadStatus::Failed, error.what());
@@ -320,10 +340,10 @@ std::shared_ptr<LoadRequest> Catalog::LoadCatalog(const std::string& path) {
     return load;
 }
 
-void Catalog::ClearCached(const std::string& key, const std::string& file) {
-    const Found found = Find(key, file);
+void Catalog::ClearCached(const std::string& key, const std::string& catalogPath) {
+    const Found found = Find(key, catalogPath);
     if (!found.entry) return;
-    for (const auto& [name, needed] : NeededEntries(key, found)) FileOf(needed)->ClearCached();
+    for (const auto& [assetKey, asset] : NeededEntries(key, found)) FileOf(asset)->ClearCached();
 }
 
 bool Catalog::ClearDownloads() {

@@ -55,35 +55,37 @@ public:
     /// "settings.json" again, and the catalog file that it names.
     void Reset();
 
-    // --- Loading. `file`: path of a file from LoadCatalog(), whose keys are looked up before all others.
+    // --- Loading. `catalogPath`: path of a file from LoadCatalog(), which is searched before all others.
 
     template <typename T>
-    std::shared_ptr<AssetLoad<T>> LoadAsset(const std::string& key, const std::string& file = {}) {
+    std::shared_ptr<AssetLoad<T>> LoadAsset(const std::string& key, const std::string& catalogPath = {}) {
         auto load = std::make_shared<AssetLoad<T>>();
-        Begin(load, key, typeid(T), file);
+        Begin(load, key, typeid(T), catalogPath);
         return load;
     }
     /// Loads a template and creates an object from it below `parent`, placed relative to the parent. If
     /// `parent` is null, the object goes to the root of the active scene. Fails if `parent` has been
     /// destroyed before the template is loaded.
     std::shared_ptr<InstanceLoad> Instantiate(const std::string& key, SceneObject* parent = nullptr,
-                                              const std::string& file = {});
+                                              const std::string& catalogPath = {});
     /// Destroys an object from Instantiate(). Its template is freed with the last object made from it.
     void ReleaseInstance(SceneObject* instance);
     /// Loads a scene and opens it. If `activate` is false, the scene stays closed until
     /// SceneLoad::Activate().
     std::shared_ptr<SceneLoad> LoadScene(const std::string& key, SceneMode mode, bool activate = true);
-    /// Preloads the assets that a scene needs, such as textures and models. Templates are left out, because
-    /// their components may belong to a code module that isn't loaded yet.
+    /// Preloads the assets that a scene needs, such as textures and models. They stay loaded while the result
+    /// exists. Templates are left out, because their components may belong to a code module that isn't loaded
+    /// yet.
     std::shared_ptr<PreloadedAssets> Preload(const std::string& key);
     /// Downloads the files of the asset `key` and of all assets that it needs. Succeeds at once if they are
     /// on the device.
-    std::shared_ptr<LoadRequest> Download(const std::string& key, const std::string& file = {});
-    /// Adds the keys of another catalog file on this device. If the file was added before, it's read again.
+    std::shared_ptr<LoadRequest> Download(const std::string& key, const std::string& catalogPath = {});
+    /// Adds the keys of another catalog file on this device. Reads the file at once, even if it was added
+    /// before.
     std::shared_ptr<LoadRequest> LoadCatalog(const std::string& path);
 
     /// Deletes the downloaded files of the asset `key` and of all assets that it needs.
-    void ClearCached(const std::string& key, const std::string& file = {});
+    void ClearCached(const std::string& key, const std::string& catalogPath = {});
     /// Deletes all downloaded files of both catalogs. Returns false if some can't be deleted.
     static bool ClearDownloads();
 
@@ -103,41 +105,34 @@ private:
     Catalog() = default;
 
     void Begin(const std::shared_ptr<LoadRequest>& load, const std::string& key, std::type_index type,
-               const std::string& file);
-    /// Looks `key` up in the catalog files: first in `file`, then in this catalog's own file and in the
-    /// further ones, at last in OfClient(). The result has no `entry` if the key is unknown.
-    Found Find(const std::string& key, const std::string& file);
-    /// Looks `key` up in one catalog file, which may be null.
+               const std::string& catalogPath);
+    Found Find(const std::string& key, const std::string& catalogPath);
     Found FindIn(const std::shared_ptr<const CatalogFile>& file, const std::string& key) const;
-    /// Returns the entries of the asset `key` and of all assets that it needs, each with its key.
-    /// Dependencies come first, `key` comes last.
     std::vector<std::pair<std::string, Found>> NeededEntries(const std::string& key, const Found& found);
-    /// FileOf() returns the file of a catalog entry. LocationsOf() returns the places where this file may be,
-    /// in the order in which to try them.
     static std::unique_ptr<AssetFile> FileOf(const Found& found);
     std::vector<std::string> LocationsOf(const Found& found) const;
-    /// Returns the job that loads the asset `key`, or null if no catalog has this key. Throws if the asset
-    /// isn't of this type.
-    std::shared_ptr<AssetJob> JobFor(const std::string& key, std::type_index type, const std::string& file);
+    std::shared_ptr<AssetJob> JobFor(const std::string& key, std::type_index type,
+                                     const std::string& catalogPath);
 
-    void ReadOwnCatalog();
+    void ReadOwnFile();
     std::string TransformLocation(std::string location) const;
-    void RegisterInstance(const Ref<SceneObject>& instance, const Asset<Template>& source);
+    void KeepTemplateLoaded(const Ref<SceneObject>& instance, const Asset<Template>& source);
 
     std::vector<LocationTransform> m_transforms;
     /// Folder of the package from SetPackage(), ending in a slash. Empty if only shipped files are used.
-    std::string m_package;
+    std::string m_packageFolder;
     /// The file "catalog.json", or the one that "settings.json" names instead. Null if it hasn't been read,
     /// is missing or is damaged.
-    std::shared_ptr<const CatalogFile> m_own;
-    /// Whether ReadOwnCatalog() has been called since the last Clear().
-    bool m_wasOwnRead = false;
+    std::shared_ptr<const CatalogFile> m_ownFile;
+    /// Whether ReadOwnFile() has been called since the last Clear().
+    bool m_hasReadOwnFile = false;
     /// Catalog files from LoadCatalog(), in the order in which they were added.
-    std::vector<std::shared_ptr<const CatalogFile>> m_further;
+    std::vector<std::shared_ptr<const CatalogFile>> m_addedFiles;
     /// Objects from Instantiate() and their templates, which stay loaded while the objects exist.
     std::unordered_map<Ref<SceneObject>, Asset<Template>> m_instances;
-    /// Number of instances at which RegisterInstance() removes the entries of destroyed objects.
-    size_t m_instanceLimit = 64;
+    static constexpr size_t SmallestInstanceLimit = 64;
+    /// Number of instances at which KeepTemplateLoaded() removes the entries of destroyed objects.
+    size_t m_instanceLimit = SmallestInstanceLimit;
 };
 
 }  // namespace engine

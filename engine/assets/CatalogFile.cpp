@@ -12,6 +12,7 @@ BOOST_DESCRIBE_STRUCT(CatalogEntry, (), (kind, url, size, sha256, deps))
 
 namespace {
 
+/// The only version of the file format that this client can read.
 constexpr int KnownFormat = 1;
 
 /// Returns whether `text` is a valid checksum. Other texts must be rejected, because the checksum is used as
@@ -20,6 +21,7 @@ bool IsSha256(const std::string& text) {
     return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == text.npos;
 }
 
+/// Converts an element of a catalog's "entries". Throws a JsonError if it's invalid.
 CatalogEntry ReadEntry(const JsonData& data) {
     CatalogEntry entry = FromJson<CatalogEntry>(data);
     if (entry.kind.empty() || entry.url.empty()) throw JsonError("\"kind\" or \"url\" is missing");
@@ -56,10 +58,10 @@ const CatalogEntry* CatalogFile::Find(const std::string& key) const {
     return found == m_entries.end() ? nullptr : &found->second;
 }
 
-std::vector<std::string> CatalogFile::KeysBelow(std::string_view start) const {
+std::vector<std::string> CatalogFile::KeysWithPrefix(std::string_view prefix) const {
     std::vector<std::string> keys;
     for (const auto& [key, entry] : m_entries) {
-        if (key.starts_with(start)) keys.push_back(key);
+        if (key.starts_with(prefix)) keys.push_back(key);
     }
     std::sort(keys.begin(), keys.end());
     return keys;

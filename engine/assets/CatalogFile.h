@@ -33,8 +33,8 @@ public:
     const std::string& Path() const { return m_path; }
     std::string Folder() const { return m_path.substr(0, m_path.rfind('/')); }
     const CatalogEntry* Find(const std::string& key) const;
-    /// Returns all keys that begin with `start`, sorted.
-    std::vector<std::string> KeysBelow(std::string_view start) const;
+    /// Returns all keys that begin with `prefix`, sorted.
+    std::vector<std::string> KeysWithPrefix(std::string_view prefix) const;
 
 private:
     std::string m_path;

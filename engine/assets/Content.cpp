@@ -22,6 +22,8 @@ Asset<Template> BuildTemplate(const Asset<JsonData>& data, const std::string& ke
     return Asset<Template>::Make(*data, key);
 }
 
+/// Registers how to load the files of each kind. A "json" file can be loaded as either of two types. If
+/// another asset needs the file, it's loaded as a TextFile, which is registered first.
 void RegisterKinds() {
     AssetKinds::Register<Template>("template", &ReadData, &BuildTemplate);
     AssetKinds::Register<JsonData>("scene", &ReadData);
@@ -36,8 +38,8 @@ void assets::Start(Application& application) {
     RegisterKinds();
     FieldReader::SetAssetLoader(&AssetLoader::LoadField);
     const auto loader = std::make_shared<AssetLoader>();
-    // Read the shipped catalog files now, before other code adds location transforms. Each catalog uses these
-    // files until its first Clear().
+    // Read the shipped catalog files now, before other code adds location transforms, which can lead to
+    // downloaded files instead. Each catalog uses the shipped files until its first Clear().
     loader->spaceCatalog.Reset();
     loader->clientCatalog.Reset();
     application.AddStep(FrameMoment::Devices, [loader] { loader->Update(); });
@@ -45,8 +47,8 @@ void assets::Start(Application& application) {
 
 std::shared_ptr<SceneLoad> LoadScene(const std::string& name, SceneMode mode) {
     auto load = Catalog::OfClient().LoadScene(name, mode);
-    // If the request has failed already, the name is wrong, and nothing else logs that. Later errors, such as
-    // a damaged file, are logged by the request itself.
+    // A request for a wrong name fails at once, without a log line. Later errors, such as a damaged file, are
+    // logged by the request itself.
     if (load->Status() == LoadStatus::Failed) LogError("The scene can't be opened: {0}", load->Error());
     return load;
 }

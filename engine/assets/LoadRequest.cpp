@@ -14,24 +14,27 @@ float LoadRequest::Progress() const {
 
     // Weight the files by size. A file of unknown size counts as a small one.
     constexpr uint64_t SmallestWeight = 1000;
-    double done = 0, all = 0;
+    double loadedBytes = 0, allBytes = 0;
     for (const std::shared_ptr<AssetJob>& job : m_jobs) {
         const auto size = static_cast<double>(std::max(job->GetFetch()->file->Size(), SmallestWeight));
-        done += size * job->Progress();
-        all += size;
+        loadedBytes += size * job->Progress();
+        allBytes += size;
     }
-    return all == 0 ? 0 : static_cast<float>(done / all);
+    return allBytes == 0 ? 0 : static_cast<float>(loadedBytes / allBytes);
 }
 
 void LoadRequest::Wait() { MakeAssets(/*isTimeUp=*/nullptr); }
 
+/// Makes assets until `isTimeUp` returns true or the next asset's file isn't ready. If `isTimeUp` is null,
+/// blocks until all assets are made.
 void LoadRequest::MakeAssets(const std::function<bool()>& isTimeUp) {
     // Do nothing if the application has ended. Also do nothing if this function is already running for this
-    // request: while it creates an object, a callback of that object may wait for the same request.
+    // request: it can create objects, and their callbacks may call Wait() for the same request.
     if (m_isMakingAssets || !AssetLoader::Exists()) return;
 
     m_isMakingAssets = true;
-    const CatalogScope scope(m_catalog, m_file);
+    // Assets that refer to others by {"asset": key} find them in the catalog of this request.
+    const CatalogScope scope(m_catalog, m_catalogPath);
     const bool hasTimeLimit = isTimeUp != nullptr;
     while (!Done()) {
         // With a time limit, don't block until the next file has arrived.
@@ -42,6 +45,8 @@ void LoadRequest::MakeAssets(const std::function<bool()>& isTimeUp) {
     m_isMakingAssets = false;
 }
 
+/// Makes the next asset of `m_jobs`. Ends the request after the last asset, or if an asset fails that the
+/// request can't do without.
 void LoadRequest::MakeNextAsset() {
     const std::shared_ptr<AssetJob> job = m_jobs[m_nextJob];
     ++m_nextJob;
@@ -58,12 +63,13 @@ void LoadRequest::MakeNextAsset() {
     } catch (const std::exception& error) {
         const std::string reason = "\"" + job->Key() + "\" can't be loaded: " + error.what();
         if (const auto* networkError = dynamic_cast<const NetworkError*>(&error))
-            m_networkStatus = networkError->Status();
+            m_networkStatus = networkError->Status();  // tells callers whether to try again
         if (m_needsAll || isRequestedAsset) End(LoadStatus::Failed, reason);
         LogError("{0}", reason);
     }
 }
 
+/// Sets the result of the request. AssetLoader::Update() calls the handlers.
 void LoadRequest::End(LoadStatus status, std::string error) {
     m_status = status;
     m_error = std::move(error);
@@ -74,14 +80,15 @@ void LoadRequest::Then(Delegate<void(LoadRequest&)> handler) {
     m_handlers.push_back(std::move(handler));
     if (!m_completed || !AssetLoader::Exists()) return;
 
-    // The request has completed already. Let the loader complete it again in the next frame, which calls the
-    // new handler: no request completes in its start frame. If another handler was waiting for that, the
-    // loader has the request already.
+    // The request has completed already. Let the loader complete it again, which calls the new handler. The
+    // loader does that in the next frame, because it skips requests whose start frame is the current one.
     m_startFrame = Application::Get().clock.FrameCount();
+    // The loader has the request already if other handlers are waiting too.
     const bool isOnlyHandler = m_handlers.size() == 1;
     if (isOnlyHandler) AssetLoader::Get().Add(shared_from_this());
 }
 
+/// Calls the handlers. Tasks that `co_await` this request check `m_completed`, and continue as well.
 void LoadRequest::Complete() {
     m_completed = true;
     // Handlers can add new ones, which are called in the next frame.
@@ -91,6 +98,7 @@ void LoadRequest::Complete() {
     }
 }
 
+/// Creates an object from the loaded template.
 void InstanceLoad::UseAsset(std::any& asset) {
     const auto source = std::any_cast<Asset<Template>>(asset);
     const bool isParentDestroyed = m_parent.WasSet() && !m_parent;
@@ -100,9 +108,10 @@ void InstanceLoad::UseAsset(std::any& asset) {
     }
 
     m_result = engine::Instantiate(source->Root(), m_parent.Get());
-    m_catalog->RegisterInstance(m_result, source);
+    m_catalog->KeepTemplateLoaded(m_result, source);
 }
 
+/// Prepares the loaded scene, and opens it unless the caller wants to do that later.
 void SceneLoad::UseAsset(std::any& asset) {
     m_content = std::make_unique<Template>(*std::any_cast<Asset<JsonData>>(asset), m_name);
     if (m_activate) Activate();
@@ -112,19 +121,21 @@ void SceneLoad::Activate() {
     // The scene isn't loaded yet, or it was opened before.
     if (!m_content) return;
 
-    const CatalogScope scope(m_catalog, m_file);
+    // The scene's objects find their assets in the catalog of this request.
+    const CatalogScope scope(m_catalog, m_catalogPath);
     const std::unique_ptr<Template> content = std::move(m_content);
     Scenes::Get().Open(m_name, *content, m_mode);
 }
 
 void PreloadedAssets::UseAsset(std::any& /*asset*/) {
     // Keep the jobs, which hold the assets: the request itself forgets them when it ends.
-    m_kept = m_jobs;
+    m_keptJobs = m_jobs;
 }
 
+/// Returns the preloaded 3D models. Other templates than models aren't preloaded.
 std::vector<Asset<Template>> PreloadedAssets::Models() const {
     std::vector<Asset<Template>> models;
-    for (const std::shared_ptr<AssetJob>& job : m_kept) {
+    for (const std::shared_ptr<AssetJob>& job : m_keptJobs) {
         // Skip assets that couldn't be loaded. Their errors have been logged.
         if (const std::any* asset = job->AssetIfLoaded()) {
             if (const auto* model = std::any_cast<Asset<Template>>(asset)) models.push_back(*model);

@@ -45,7 +45,7 @@ public:
     /// If a download has failed, returns the HTTP status, or 0 if no response came. Otherwise returns
     /// `std::nullopt`.
     std::optional<int64_t> NetworkStatus() const { return m_networkStatus; }
-    /// Returns the progress, from 0 to 1.
+    /// Returns the progress of the downloads, from 0 to 1.
     float Progress() const;
 
     /// Blocks until the work is done, without running frames. Handlers are still called in a later frame.
@@ -69,19 +69,14 @@ protected:
     /// The catalog and the catalog file in which {"asset": key} fields of the loaded data are looked up
     /// first; see CatalogScope.
     Catalog* m_catalog = nullptr;
-    std::string m_file;
+    std::string m_catalogPath;
 
     /// The assets to make, in this order: dependencies first, the requested asset last.
     std::vector<std::shared_ptr<AssetJob>> m_jobs;
 
 private:
-    /// Makes assets until `isTimeUp` returns true or the next asset's file isn't ready. If `isTimeUp` is
-    /// null, blocks until all assets are made.
     void MakeAssets(const std::function<bool()>& isTimeUp);
-    /// Makes the next asset of `m_jobs`. Ends the request if that was the last one, or if it fails and the
-    /// request needs it.
     void MakeNextAsset();
-    /// Calls the handlers.
     void Complete();
 
     LoadStatus m_status = LoadStatus::Running;
@@ -159,7 +154,7 @@ private:
     friend class Catalog;
     void UseAsset(std::any& asset) override;
 
-    std::vector<std::shared_ptr<AssetJob>> m_kept;
+    std::vector<std::shared_ptr<AssetJob>> m_keptJobs;
 };
 
 }  // namespace engine

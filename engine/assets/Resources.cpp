@@ -14,8 +14,9 @@ namespace {
 
 /// Returns the catalog file that the build writes for all resources, or null if it's missing or damaged.
 const CatalogFile* ResourceCatalog() {
+    // Both are never destroyed, so that this function works until the process ends.
     static auto& catalog = *new std::shared_ptr<const CatalogFile>;
-    // The path from which `catalog` was read. The file is read again only if the content folder changes.
+    // The path from which `catalog` was read. Tests change the content folder, so compare the path each time.
     static auto& catalogPath = *new std::string;
 
     const std::string path = folders::Content() + "/resources.json";
@@ -29,11 +30,12 @@ const CatalogFile* ResourceCatalog() {
 
 }  // namespace
 
+/// Returns the job that loads the resource, or null if there is no resource of this type at `path`.
 std::shared_ptr<AssetJob> Resources::JobFor(const std::string& path, std::type_index type) {
     const CatalogFile* catalog = ResourceCatalog();
     if (!catalog) return nullptr;
 
-    // Prefer the asset's version for this build profile, if there is one.
+    // Prefer the asset's version for this build profile (phone, desktop or headset), if there is one.
     const CatalogEntry* entry = catalog->Find(path + "@" + Settings::Get().profile);
     if (!entry) entry = catalog->Find(path);
     if (!entry) return nullptr;
@@ -42,10 +44,13 @@ std::shared_ptr<AssetJob> Resources::JobFor(const std::string& path, std::type_i
     if (!kind) return nullptr;
 
     const std::string location = catalog->Folder() + "/" + entry->url;
-    auto file = std::make_unique<AssetFile>(location, std::vector{location}, entry->size, entry->sha256);
+    auto file = std::make_unique<AssetFile>(/*name=*/location, /*locations=*/std::vector{location},
+                                            entry->size, entry->sha256);
     return AssetJob::FindOrCreate(path, kind, std::move(file));
 }
 
+/// Returns the resource as an `Asset<T>`. Blocks until it's loaded. Returns an empty `std::any` if there is
+/// no resource of this type at `path`, or if it's damaged.
 std::any Resources::Find(const std::string& path, std::type_index type) {
     std::any asset;
     CatchAndLog("\"" + path + "\"", [&] {
@@ -54,6 +59,8 @@ std::any Resources::Find(const std::string& path, std::type_index type) {
     return asset;
 }
 
+/// Begins to load a resource in the background. AssetLoader completes `load` in a frame after `m_startFrame`,
+/// even if there is no such resource.
 void Resources::Begin(const std::shared_ptr<LoadRequest>& load, const std::string& path,
                       std::type_index type) {
     AssetLoader& loader = AssetLoader::Get();
@@ -73,7 +80,7 @@ std::vector<std::string> Resources::List(const std::string& folder, std::type_in
     const CatalogFile* catalog = ResourceCatalog();
     if (!catalog) return {};
 
-    std::vector<std::string> paths = catalog->KeysBelow(folder + "/");
+    std::vector<std::string> paths = catalog->KeysWithPrefix(folder + "/");
     std::erase_if(paths, [&](const std::string& path) {
         // Versions for a build profile have keys such as "path@profile". JobFor() chooses among them.
         const bool isProfileVersion = path.find('@') != std::string::npos;

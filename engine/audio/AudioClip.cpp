@@ -16,9 +16,12 @@ void AudioClip::Write(size_t frame, std::span<const float> samples) {
         ++index;
         if (index == m_samples.size()) index = 0;
     }
+    // The mixer plays a copy of the clip, and notices by this number that the copy is out of date.
     ++m_version;
 }
 
+/// Fills `samples` with the clip's sound, beginning at `frame`. After the clip's end, it continues at the
+/// beginning.
 void AudioClip::Read(size_t frame, std::span<float> samples) const {
     if (m_samples.empty()) {
         std::fill(samples.begin(), samples.end(), 0.0f);
@@ -38,6 +41,7 @@ namespace {
     throw InvalidArgumentError("Can't read the WAV data: " + reason);
 }
 
+/// Returns the number that begins at `offset`. Throws an InvalidArgumentError if `bytes` ends before.
 template <typename T>
 T NumberAt(std::string_view bytes, size_t offset) {
     if (offset + sizeof(T) > bytes.size()) Refuse("it is truncated");
@@ -64,7 +68,8 @@ struct WavContent {
 /// silence the mixer for good.
 float Sanitized(float sample) { return std::isfinite(sample) ? std::clamp(sample, -1.0f, 1.0f) : 0; }
 
-/// Reads the sample that begins at `offset`, and converts it to the range from -1 to 1.
+/// Reads the sample that begins at `offset`, and converts it to the range from -1 to 1. Integers are
+/// divided by the size of the lowest one, which is 32768 for 16 bits.
 float SampleAt(std::string_view data, size_t offset, const WavFormat& format) {
     switch (format.bits) {
         case 8:
@@ -87,6 +92,7 @@ float SampleAt(std::string_view data, size_t offset, const WavFormat& format) {
 WavContent ReadChunks(std::string_view bytes) {
     constexpr size_t FileHeaderSize = 12, ChunkHeaderSize = 8;
     WavContent content;
+    // `chunk`: offset of the current chunk. `begin`: offset of its content.
     size_t chunk = FileHeaderSize;
     while (chunk + ChunkHeaderSize <= bytes.size()) {
         const std::string_view kind = bytes.substr(chunk, 4);

@@ -41,6 +41,7 @@ void AudioSource::FadeOut() {
 }
 
 bool AudioSource::IsPlaying() const {
+    // A stream counts as playing until it ends or is stopped, even while it's paused.
     if (m_voice->stream) return true;
     if (!m_voice->source) return false;
     ALint state = 0;
@@ -49,11 +50,12 @@ bool AudioSource::IsPlaying() const {
 }
 
 float AudioSource::Time() const {
+    // `start`: position in seconds at which playing starts or has started.
     if (m_voice->stream) {
         const float heard = m_voice->start + static_cast<float>(m_voice->stream->HeardSeconds());
         if (!m_voice->clip) return heard;
 
-        // The stream plays the clip, perhaps several times.
+        // The stream plays the clip. `heard` goes on increasing when the clip loops.
         return std::fmod(heard, static_cast<float>(m_voice->clip->Length()));
     }
     if (!IsPlaying()) return m_voice->start;
@@ -62,6 +64,8 @@ float AudioSource::Time() const {
     return seconds;
 }
 
+/// Continues the clip at this position, or starts there at the next Play(). Has no effect on the sound of a
+/// stream from PlayStream().
 void AudioSource::SetTime(float seconds) {
     m_voice->start = seconds;
     const bool isStream = m_voice->stream != nullptr;
@@ -119,6 +123,7 @@ void Start(Application& application) {
     AssetKinds::Register<AudioClip>(
         "sound", [](std::string bytes, const std::string& key) { return AudioClip::FromWav(bytes, key); });
     Mixer::Start(application);
+    // This setting names a WAV file that replaces the system's microphones.
     if (const std::string& file = Settings::Get().microphone; !file.empty()) {
         Microphone::SetDevices({MicrophoneFromClip(AudioClip::FromWav(files::Read(file), "File"))});
     }

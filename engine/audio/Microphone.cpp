@@ -13,7 +13,7 @@ namespace engine {
 namespace {
 
 /// Rate at which microphones record, unless they only support lower ones.
-constexpr int CaptureRate = 48000;
+constexpr int PreferredRate = 48000;
 
 bool SoundServerHangs() { return Mixer::Get() && Mixer::Get()->ServerHangs(); }
 
@@ -37,7 +37,7 @@ public:
         if (m_device) alcCaptureCloseDevice(m_device);
         m_device = nullptr;
     }
-    void Read(double, std::vector<float>& samples) override {
+    void Read(double /*seconds*/, std::vector<float>& samples) override {
         ALCint count = 0;
         alcGetIntegerv(m_device, ALC_CAPTURE_SAMPLES, 1, &count);
         m_raw.resize(static_cast<size_t>(count));
@@ -67,6 +67,7 @@ public:
             m_frame.resize(static_cast<size_t>(m_clip->Channels()));
             m_clip->Read(m_position, m_frame);
             ++m_position;
+            // Microphones have a single channel, so use only the first one.
             samples.push_back(m_frame[0]);
         }
     }
@@ -96,12 +97,13 @@ struct State {
     std::vector<float> samples;
 };
 
+/// Returns the state, which is never destroyed. So microphones that are still open aren't closed at exit.
 State& TheState() {
     static State& state = *new State;
     return state;
 }
 
-std::vector<std::string> SystemNames() {
+std::vector<std::string> SystemMicrophoneNames() {
     static std::vector<std::string> names;
     // If the sound server seems to hang, return the names from an earlier call, because a request could
     // block. If there are no names yet, ask the server anyway: the speaker may just be suspended.
@@ -134,6 +136,7 @@ std::shared_ptr<MicrophoneDevice> FindDevice(const std::string& name) {
         if (capture.device->Name() == name && capture.device->IsConnected()) return capture.device;
     }
 
+    // If the system has no microphone with this name, its Begin() will fail.
     if (!TheState().customDevices) return std::make_shared<SystemMicrophone>(name);
     for (const auto& device : *TheState().customDevices) {
         if (device->Name() == name && device->IsConnected()) return device;
@@ -141,8 +144,8 @@ std::shared_ptr<MicrophoneDevice> FindDevice(const std::string& name) {
     return nullptr;
 }
 
-/// Returns the capture from `device`, and opens the device first if nothing records from it yet. Returns null
-/// if it can't be opened. The pointer is valid until `captures` changes.
+/// Returns the capture of `device`: the open device with its recordings. Opens the device first if nothing
+/// records from it yet. Returns null if it can't be opened. The pointer is valid until `captures` changes.
 Capture* FindOrOpenCapture(const std::shared_ptr<MicrophoneDevice>& device) {
     std::vector<Capture>& captures = TheState().captures;
     for (Capture& capture : captures) {
@@ -150,7 +153,7 @@ Capture* FindOrOpenCapture(const std::shared_ptr<MicrophoneDevice>& device) {
     }
 
     const bool takesAnyRate = device->HighestRate() == 0;
-    const int rate = takesAnyRate ? CaptureRate : std::min(device->HighestRate(), CaptureRate);
+    const int rate = takesAnyRate ? PreferredRate : std::min(device->HighestRate(), PreferredRate);
     const bool isOpen = device->Begin(rate);
     if (!isOpen) return nullptr;
     captures.push_back({.device = device, .rate = rate, .recordings = {}});
@@ -164,6 +167,7 @@ Recording::Recording(std::string device, bool loop, size_t frames, int rate)
       m_clip(Asset<AudioClip>::Make("Microphone", frames, 1, rate)),
       m_loop(loop) {}
 
+/// Converts the samples, which have `rate` samples per second, and writes them to the clip.
 void Recording::Append(const std::vector<float>& samples, int rate) {
     Resample(samples, rate);
 
@@ -177,6 +181,7 @@ void Recording::Append(const std::vector<float>& samples, int rate) {
     if (m_loop) m_position %= length;
 }
 
+/// Converts the samples to the clip's rate by linear interpolation. Puts them into `m_converted`.
 void Recording::Resample(const std::vector<float>& samples, int rate) {
     m_converted.clear();
     // `m_phase` is the position of the next converted sample: 0 at the last sample, 1 at the current one.
@@ -191,7 +196,8 @@ void Recording::Resample(const std::vector<float>& samples, int rate) {
 }
 
 std::vector<std::string> Microphone::Devices() {
-    if (!TheState().customDevices) return SystemNames();
+    // SetDevices() may have replaced the system's microphones.
+    if (!TheState().customDevices) return SystemMicrophoneNames();
     std::vector<std::string> names;
     for (const auto& device : *TheState().customDevices) {
         if (device->IsConnected()) names.push_back(device->Name());

@@ -46,9 +46,7 @@ public:
 private:
     friend class Microphone;
 
-    /// Converts the samples, which have `rate` samples per second, and writes them to the clip.
     void Append(const std::vector<float>& samples, int rate);
-    /// Converts the samples to the clip's rate by linear interpolation. Puts them into `m_converted`.
     void Resample(const std::vector<float>& samples, int rate);
 
     std::string m_device;
@@ -72,8 +70,9 @@ public:
         int lowest = 0, highest = 0;
     };
     static Rates RatesOf(const std::string& device);
-    /// Starts a recording. If `device` is empty, the first microphone is used. Returns null if the microphone
-    /// doesn't exist or can't be opened.
+    /// Starts to record into a new clip of `seconds`. When the clip is full, the recording ends, or starts
+    /// over at the clip's beginning if `loop` is true. If `device` is empty, the first microphone is used.
+    /// Returns null if the microphone doesn't exist or can't be opened.
     static std::shared_ptr<Recording> Open(const std::string& device, bool loop, int seconds, int rate);
 
     /// Passes new samples on to the recordings. Call this once a frame.

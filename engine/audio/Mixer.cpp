@@ -87,6 +87,7 @@ void Mixer::Start(Application& application) {
     DisableOpenALLog();
     g_mixer = std::make_unique<Mixer>(application.clock);
     application.AddStep(FrameMoment::FrameEnd, [] {
+        // The application keeps this step after Stop().
         if (g_mixer) g_mixer->Update();
     });
 }
@@ -97,7 +98,8 @@ Mixer::Mixer(const Clock& clock) : m_clock(clock) {
     // A loopback device mixes into memory, whenever Mix() asks it to.
     const auto openLoopback = reinterpret_cast<LPALCLOOPBACKOPENDEVICESOFT>(
         alcGetProcAddress(nullptr, "alcLoopbackOpenDeviceSOFT"));
-    m_render = reinterpret_cast<LPALCRENDERSAMPLESSOFT>(alcGetProcAddress(nullptr, "alcRenderSamplesSOFT"));
+    m_renderSamples =
+        reinterpret_cast<LPALCRENDERSAMPLESSOFT>(alcGetProcAddress(nullptr, "alcRenderSamplesSOFT"));
     m_device = openLoopback ? openLoopback(nullptr) : nullptr;
 
     // Pairs of an attribute and its value, with a zero at the end.
@@ -105,9 +107,10 @@ Mixer::Mixer(const Clock& clock) : m_clock(clock) {
                                  ALC_FLOAT_SOFT,           ALC_FREQUENCY,   Rate,
                                  ALC_OUTPUT_LIMITER_SOFT,  ALC_TRUE,        0};
     m_context = m_device ? alcCreateContext(m_device, attributes) : nullptr;
-    if (!m_context || !m_render)
+    if (!m_context || !m_renderSamples)
         throw std::runtime_error("Can't create a loopback device of OpenAL Soft for the sound mixer");
     alcMakeContextCurrent(m_context);
+    // Sources get no louder within their `nearDistance`, and no quieter beyond their `farDistance`.
     alDistanceModel(AL_INVERSE_DISTANCE_CLAMPED);
 
     if (!Settings::Get().heard.empty()) OpenOutputFile();
@@ -125,6 +128,7 @@ Mixer::~Mixer() {
     SaveMixed();
     if (m_file.is_open()) FinishOutputFile();
 
+    // Free all voices. FadeOut() only moves them to `m_faded`: Mix() isn't called any more, so nothing fades.
     for (const Ref<AudioSource>& source : m_sources) {
         if (source) FadeOut(*source);
     }
@@ -141,7 +145,7 @@ void Mixer::OpenCard() {
     wanted.freq = Rate;
     wanted.format = AUDIO_F32SYS;
     wanted.channels = Channels;
-    wanted.samples = 1024;
+    wanted.samples = 1024;  // frames for each call of `callback`
     wanted.userdata = this;
     // Called on the sound card's thread when the card needs samples.
     wanted.callback = [](void* self, uint8_t* bytes, int size) {
@@ -150,6 +154,7 @@ void Mixer::OpenCard() {
         const int frames = size / static_cast<int>(sizeof(float)) / Channels;
         mixer.Mix(reinterpret_cast<float*>(bytes), frames);
     };
+    // Without a card, ALSA would print errors to the terminal at every attempt.
     snd_lib_error_set_handler(IgnoreError);
 
     // Initialise SDL's audio only once, not in every attempt to open a card. SDL counts the initialisations
@@ -192,25 +197,28 @@ void Mixer::ReopenLostCard() {
     if (isRetryDue) OpenCard();
 }
 
+/// Returns whether the sound card has stopped fetching samples.
 bool Mixer::CardStalled() const {
     constexpr double Timeout = 0.5;
     return m_card && m_lastFetch > 0 && m_clock.RealTime() - m_lastFetch > Timeout;
 }
 
 bool Mixer::ServerHangs() const {
-    // If the speaker is suspended, the card also stops fetching samples, but does so within a second after it
-    // was opened. So the sound server counts as hanging only if the card has fetched samples for longer.
-    constexpr double Beginning = 1;
-    return CardStalled() && m_lastFetch - m_openTime > Beginning;
+    // The card also stops fetching samples if the speaker is suspended, but then within a second after it was
+    // opened. So the sound server counts as hanging only if the card has fetched samples for longer.
+    constexpr double LongestUntilSuspended = 1;
+    return CardStalled() && m_lastFetch - m_openTime > LongestUntilSuspended;
 }
 
+/// Mixes the next piece of sound, on the sound card's thread or, without a card, on the main thread.
 void Mixer::Mix(float* samples, int frames) {
-    m_render(m_device, samples, frames);
+    m_renderSamples(m_device, samples, frames);
     ++m_mixCount;
 
-    if (const SceneObject* ears = m_filteredEars)
-        RunFilters(ears, {samples, static_cast<size_t>(frames * Channels)}, Channels);
+    if (const SceneObject* listener = m_filteredListener)
+        RunFilters(listener, {samples, static_cast<size_t>(frames * Channels)}, Channels);
 
+    // Keep the sound for SaveMixed(), which runs on the main thread.
     if (!m_saving) return;
     std::lock_guard lock(m_mutex);
     m_mixed.insert(m_mixed.end(), samples, samples + frames * Channels);
@@ -230,6 +238,8 @@ void Mixer::FinishOutputFile() {
     if (!m_file) LogError("Can't write the sound output to {0}", Settings::Get().heard);
 }
 
+/// Takes the sound that was mixed since the last call of SaveMixed(). Adds it to the recording that
+/// BeginRecording() has started, and to the file that Settings::heard names.
 void Mixer::SaveMixed() {
     if (!m_saving) return;
     m_taken.clear();
@@ -286,6 +296,8 @@ void Mixer::Play(AudioSource& source) {
     if (alGetError() != AL_NO_ERROR) LogError("OpenAL can't play the sound \"{0}\"", source.Clip()->name);
 }
 
+/// Switches a playing source from the copy of the clip in its buffer to a stream of the clip, if the clip has
+/// changed since it was copied or if a filter needs the sound.
 void Mixer::StreamIfNeeded(AudioSource& source) {
     // OpenAL plays a copy of the clip, which doesn't change with the clip and doesn't pass through the
     // filters.
@@ -313,7 +325,7 @@ void Mixer::Play(AudioSource& source, std::shared_ptr<SoundStream> stream) {
     if (!stream || !source.ActiveAndEnabled()) return;
 
     AudioSource::Voice& voice = *source.m_voice;
-    voice.stream = std::make_unique<StreamVoice>(std::move(stream), /*mono=*/source.spatial);
+    voice.stream = std::make_unique<StreamVoice>(std::move(stream), /*mixToMono=*/source.spatial);
     voice.stream->filter = [this, object = &source.Owner()](std::span<float> samples, int channels) {
         if (!m_filters.empty()) RunFilters(object, samples, channels);
     };
@@ -323,7 +335,7 @@ void Mixer::Play(AudioSource& source, std::shared_ptr<SoundStream> stream) {
 }
 
 void Mixer::Play(std::shared_ptr<SoundStream> stream) {
-    m_streams.push_back(std::make_unique<StreamVoice>(std::move(stream), /*mono=*/false));
+    m_streams.push_back(std::make_unique<StreamVoice>(std::move(stream), /*mixToMono=*/false));
     StreamVoice& voice = *m_streams.back();
     // The source's position, which is zero, is relative to the listener. So it moves along with the listener.
     alSourcei(voice.Source(), AL_SOURCE_RELATIVE, true);
@@ -331,6 +343,7 @@ void Mixer::Play(std::shared_ptr<SoundStream> stream) {
     voice.FillBuffers();
 }
 
+/// Reads more sound from all streams, and fades out those that have ended or were stopped.
 void Mixer::FillStreams() {
     for (const Ref<AudioSource>& source : m_sources) {
         if (!source || !source->m_voice->stream) continue;
@@ -338,6 +351,7 @@ void Mixer::FillStreams() {
         if (!isPlaying) FadeOut(*source);
     }
 
+    // The streams without an AudioSource.
     for (std::unique_ptr<StreamVoice>& voice : m_streams) {
         alSourcef(voice->Source(), AL_GAIN, Gain(voice->Stream().Volume()));
         const bool isPlaying = voice->FillBuffers();
@@ -379,13 +393,16 @@ void Mixer::FadeOut(AudioSource& source) {
     FadeOut(std::exchange(*source.m_voice, {}));
 }
 
+/// Silences the voice, and frees it once it has faded out.
 void Mixer::FadeOut(AudioSource::Voice voice) {
+    // OpenAL gets to the new volume gradually, in the next call of Mix().
     alSourcef(voice.source, AL_GAIN, 0);
     // Free the voice after two more calls of Mix(). The first may already be running on the sound card's
     // thread, still with the old volume.
     m_faded.push_back({.voice = std::move(voice), .endMixCount = m_mixCount + 2});
 }
 
+/// Frees the voices in `m_faded` that have faded out, or all of them if `all` is true.
 void Mixer::FreeFadedVoices(bool all) {
     while (!m_faded.empty()) {
         const bool hasFadedOut = m_mixCount >= m_faded.front().endMixCount;
@@ -395,6 +412,7 @@ void Mixer::FreeFadedVoices(bool all) {
     }
 }
 
+/// Frees the voice at once, without fading it out.
 void Mixer::FreeVoice(AudioSource::Voice& voice) {
     // The destructor of a stream frees its own source and buffers.
     if (!voice.stream) {
@@ -425,7 +443,7 @@ void Mixer::UpdateSource(AudioSource& source) {
     // OpenAL plays a small source at the side in one ear only, which is unpleasant to hear for long. With a
     // radius that grows with the distance, both ears hear the source.
     constexpr float RadiusPerDistance = 0.95f;
-    const float leastRadius = source.spatial ? RadiusPerDistance * Distance(position, m_ears) : 0;
+    const float leastRadius = source.spatial ? RadiusPerDistance * Distance(position, m_listenerPosition) : 0;
     alSourcef(target, AL_SOURCE_RADIUS, std::max(source.radius, leastRadius));
 }
 
@@ -446,22 +464,24 @@ bool Mixer::IsFiltered(const SceneObject& object) const {
                                [&](const Filter& entry) { return &entry.component->Owner() == &object; });
 }
 
+/// Lets Mix() and the streams call the filters that were added in this frame.
 void Mixer::ActivateFilters() {
     if (m_filters.empty()) {
-        m_filteredEars = nullptr;
+        m_filteredListener = nullptr;
         return;
     }
     std::lock_guard lock(m_filterMutex);
     // Filters that were added in this frame may be called from now on: their OnEnabled() has run.
     for (Filter& entry : m_filters) entry.ready = true;
 
-    // Let Mix() know whether everything that is heard has to pass through filters.
-    const SceneObject* ears = listeners.empty() ? nullptr : &listeners.back()->Owner();
-    const bool isFiltered = ears && IsFiltered(*ears);
-    m_filteredEars = isFiltered ? ears : nullptr;
+    // Filters on the listener's object get everything that is heard, from Mix().
+    const SceneObject* listener = listeners.empty() ? nullptr : &listeners.back()->Owner();
+    const bool isFiltered = listener && IsFiltered(*listener);
+    m_filteredListener = isFiltered ? listener : nullptr;
 }
 
-/// Passes the sound of `object` to the filters on this object.
+/// Passes the sound of `object` to the filters on this object. Called on the main thread, and for the
+/// listener on the sound card's thread.
 void Mixer::RunFilters(const SceneObject* object, std::span<float> samples, int channels) {
     std::lock_guard lock(m_filterMutex);
     // Iterate by index and copy each entry, since a filter may remove itself from the list.
@@ -479,6 +499,7 @@ void Mixer::Update() {
 
     std::erase_if(listeners, [](const Ref<AudioListener>& listener) { return !listener; });
     ActivateFilters();
+    // Of several listeners, the one that was enabled last is active.
     if (!listeners.empty()) UpdateListener(listeners.back()->Transform());
 
     for (const Ref<AudioSource>& source : m_sources) {
@@ -487,6 +508,7 @@ void Mixer::Update() {
         UpdateSource(*source);
     }
 
+    // With a card, Mix() is called on its thread. MixWithoutCard() also fills the streams.
     if (m_card)
         FillStreams();
     else
@@ -494,27 +516,28 @@ void Mixer::Update() {
     SaveMixed();
 }
 
-void Mixer::UpdateListener(const Transform& ears) {
-    const Vector3 forward = ears.Forward(), up = ears.Up();
-    m_ears = ears.Position();
+void Mixer::UpdateListener(const Transform& listener) {
+    const Vector3 forward = listener.Forward(), up = listener.Up();
+    m_listenerPosition = listener.Position();
 
     // Negate z, because OpenAL's coordinates are right-handed: its z axis points backwards.
     const float forwardAndUp[] = {forward.x, forward.y, -forward.z, up.x, up.y, -up.z};
-    alListener3f(AL_POSITION, m_ears.x, m_ears.y, -m_ears.z);
+    alListener3f(AL_POSITION, m_listenerPosition.x, m_listenerPosition.y, -m_listenerPosition.z);
     alListenerfv(AL_ORIENTATION, forwardAndUp);
 }
 
+/// Mixes the sound of this frame's duration. Nobody hears it, but sources play on in real time.
 void Mixer::MixWithoutCard() {
     m_unmixedFrames += static_cast<double>(m_clock.UnscaledFrameTime()) * Rate;
 
     // Mix the sound of a long frame in pieces, and fill the streams after each piece, because they are read
     // only a little ahead.
     constexpr int LongestPiece = Rate / 10;
-    m_scratch.resize(static_cast<size_t>(LongestPiece * Channels));
+    m_unheardSamples.resize(static_cast<size_t>(LongestPiece * Channels));
     while (m_unmixedFrames >= 1) {
         const int frames = std::min(static_cast<int>(m_unmixedFrames), LongestPiece);
         m_unmixedFrames -= frames;
-        Mix(m_scratch.data(), frames);
+        Mix(m_unheardSamples.data(), frames);
         FillStreams();
     }
 }

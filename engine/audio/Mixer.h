@@ -51,7 +51,9 @@ public:
     void Add(AudioSource& source) { m_sources.emplace_back(&source); }
     void Remove(AudioSource& source);
     void Play(AudioSource& source);
+    /// Stops what the source plays, and plays `stream` instead, if there is one.
     void Play(AudioSource& source, std::shared_ptr<SoundStream> stream);
+    /// Plays a stream that has no AudioSource, and so no position in the scene.
     void Play(std::shared_ptr<SoundStream> stream);
     void FadeOut(AudioSource& source);
     void Update();
@@ -69,31 +71,20 @@ public:
 
 private:
     void OpenCard();
-    /// Opens the sound card again after it was lost, or opens a card that was plugged in later.
     void ReopenLostCard();
-    /// Returns whether the sound card has stopped fetching samples.
     bool CardStalled() const;
-    /// Mixes the next piece of sound, on the sound card's thread or, without a card, on the main thread.
     void Mix(float* samples, int frames);
     void OpenOutputFile();
     void FinishOutputFile();
-    /// Mixes the sound of this frame's duration.
     void MixWithoutCard();
-    void UpdateListener(const Transform& ears);
-    /// Takes the sound that was mixed since the last call of SaveMixed(). Adds it to the recording that
-    /// BeginRecording() has started, and to the file that Settings::heard names.
+    void UpdateListener(const Transform& listener);
     void SaveMixed();
     void UpdateSource(AudioSource& source);
     void UploadClip(AudioSource& source);
-    /// Silences the voice, and frees it once it has faded out.
     void FadeOut(AudioSource::Voice voice);
-    /// Frees the voices in `m_faded` that have faded out, or all of them if `all` is true.
     void FreeFadedVoices(bool all);
-    /// Frees the voice at once, without fading it out.
     static void FreeVoice(AudioSource::Voice& voice);
     void FillStreams();
-    /// Switches a playing source from the copy of the clip in its buffer to a stream of the clip, if the clip
-    /// has changed since it was copied or if a filter needs the sound.
     void StreamIfNeeded(AudioSource& source);
     void ActivateFilters();
     bool IsFiltered(const SceneObject& object) const;
@@ -111,9 +102,10 @@ private:
     std::atomic<double> m_lastFetch{0};
     /// Time at which the sound card was opened, as Clock::RealTime().
     double m_openTime = 0;
-    LPALCRENDERSAMPLESSOFT m_render = nullptr;
+    /// OpenAL's function that mixes the next samples.
+    LPALCRENDERSAMPLESSOFT m_renderSamples = nullptr;
     /// Position of the active listener.
-    Vector3 m_ears;
+    Vector3 m_listenerPosition;
     std::vector<Ref<AudioSource>> m_sources;
     /// Streams that play without a position in the scene.
     std::vector<std::unique_ptr<StreamVoice>> m_streams;
@@ -127,7 +119,8 @@ private:
     std::deque<Faded> m_faded;
     /// Number of calls of Mix() so far.
     std::atomic<uint64_t> m_mixCount{0};
-    std::vector<float> m_scratch;
+    /// Receives the mixed sound if there is no sound card.
+    std::vector<float> m_unheardSamples;
     /// Number of frames that still have to be mixed. Only used without a sound card.
     double m_unmixedFrames = 0;
 
@@ -142,7 +135,7 @@ private:
     std::recursive_mutex m_filterMutex;
     std::vector<Filter> m_filters;
     /// The active listener's object if it has a SoundFilter, otherwise null.
-    std::atomic<const SceneObject*> m_filteredEars{nullptr};
+    std::atomic<const SceneObject*> m_filteredListener{nullptr};
 
     /// Whether Mix() adds its sound to `m_mixed`, for a recording or for the file.
     std::atomic<bool> m_saving{false};
@@ -153,6 +146,7 @@ private:
     std::vector<float> m_mixed, m_taken;
     std::unique_ptr<std::vector<float>> m_recording;
     std::ofstream m_file;
+    /// The samples in `m_taken` as they are written to the file.
     std::string m_bytes;
     size_t m_fileFrames = 0;
 };

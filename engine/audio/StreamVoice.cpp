@@ -31,12 +31,13 @@ void MixToMonoInPlace(std::span<float> samples, size_t channels) {
 
 }  // namespace
 
-StreamVoice::StreamVoice(std::shared_ptr<SoundStream> stream, bool mono)
+StreamVoice::StreamVoice(std::shared_ptr<SoundStream> stream, bool mixToMono)
     : m_stream(std::move(stream)),
       // QueuePiece() has formats for one and two channels only.
-      m_mono(mono || m_stream->Channels() > 2),
+      m_isMixedToMono(mixToMono || m_stream->Channels() > 2),
       m_channels(static_cast<size_t>(m_stream->Channels())),
       m_flushCount(m_stream->FlushCount()),
+      // Room for one piece.
       m_samples(static_cast<size_t>(m_stream->Rate()) / PiecesPerSecond * m_channels) {
     alGenSources(1, &m_source);
     alGenBuffers(Pieces, m_buffers.data());
@@ -66,18 +67,20 @@ bool StreamVoice::FillBuffers() {
     if (!isPaused) ReadAhead();
     PauseOrPlay(isPaused);
 
-    const bool isStereo = !m_mono && m_channels == 2;
+    const bool isStereo = !m_isMixedToMono && m_channels == 2;
     if (isStereo) TurnStereo(m_stream->Yaw());
 
     ReportProgress();
     return m_queuedPieces > 0 || !m_stream->Ended();
 }
 
+/// Reads sound until all buffers are full or the stream has no more for now.
 void StreamVoice::ReadAhead() {
     bool hasMore = true;
     while (hasMore && m_queuedPieces < Pieces) hasMore = ReadPiece();
 }
 
+/// Pauses or plays the OpenAL source, if it isn't in that state already.
 void StreamVoice::PauseOrPlay(bool isPaused) {
     const bool isPlaying = GetSourceValue(AL_SOURCE_STATE) == AL_PLAYING;
     if (isPaused && isPlaying) alSourcePause(m_source);
@@ -85,24 +88,29 @@ void StreamVoice::PauseOrPlay(bool isPaused) {
     if (!isPaused && !isPlaying && m_queuedPieces > 0) alSourcePlay(m_source);
 }
 
+/// Turns stereo sound around the listener. `yaw`: angle in degrees, to the left.
 void StreamVoice::TurnStereo(float yaw) {
-    constexpr float Degree = std::numbers::pi_v<float> / 180;
+    constexpr float RadiansPerDegree = std::numbers::pi_v<float> / 180;
     // Without a turn, the left channel is heard from 30 degrees to the left, the right one from the opposite
     // side.
-    const float leftAndRight[] = {(yaw + 30) * Degree, (yaw - 30) * Degree};
+    const float leftAndRight[] = {(yaw + 30) * RadiansPerDegree, (yaw - 30) * RadiansPerDegree};
     alSourcefv(m_source, AL_STEREO_ANGLES, leftAndRight);
 }
 
+/// Calculates how much has been heard, and tells the stream how much is read ahead.
 void StreamVoice::ReportProgress() {
     const double rate = m_stream->Rate();
+    // OpenAL's offset counts from the beginning of the queued pieces.
     const double framesAhead = static_cast<double>(m_queuedFrames) - GetSourceValue(AL_SAMPLE_OFFSET);
     m_heardSeconds = (static_cast<double>(m_readFrames) - framesAhead) / rate;
     m_stream->OnReadAhead(framesAhead / rate);
 }
 
+/// Frees the buffers that have been heard, for new sound.
 void StreamVoice::UnqueueHeard() {
     const ALint heardPieces = GetSourceValue(AL_BUFFERS_PROCESSED);
     for (ALint i = 0; i < heardPieces && m_queuedPieces > 0; ++i) {
+        // OpenAL returns the buffer that was queued first, which is the one at `m_firstPiece`.
         ALuint buffer = 0;
         alSourceUnqueueBuffers(m_source, 1, &buffer);
         m_queuedFrames -= m_pieceFrames[m_firstPiece];
@@ -111,6 +119,7 @@ void StreamVoice::UnqueueHeard() {
     }
 }
 
+/// Drops all sound that has been read but not heard yet.
 void StreamVoice::Flush() {
     m_flushCount = m_stream->FlushCount();
     alSourceStop(m_source);
@@ -120,6 +129,7 @@ void StreamVoice::Flush() {
     m_queuedFrames = 0;
 }
 
+/// Reads and queues a single piece. Returns false if the stream has no sound for now.
 bool StreamVoice::ReadPiece() {
     const size_t frames = m_stream->Read(m_samples);
     if (frames == 0) return false;
@@ -127,15 +137,16 @@ bool StreamVoice::ReadPiece() {
     const std::span<float> piece = std::span(m_samples).first(frames * m_channels);
     if (filter) filter(piece, static_cast<int>(m_channels));
     RemoveBrokenSamples(piece);
-    if (m_mono && m_channels > 1) MixToMonoInPlace(piece, m_channels);
+    if (m_isMixedToMono && m_channels > 1) MixToMonoInPlace(piece, m_channels);
 
     QueuePiece(frames);
     return true;
 }
 
+/// Queues the first `frames` frames of `m_samples`.
 void StreamVoice::QueuePiece(size_t frames) {
     const size_t index = (m_firstPiece + m_queuedPieces) % Pieces;
-    const size_t channels = m_mono ? 1 : m_channels;
+    const size_t channels = m_isMixedToMono ? 1 : m_channels;
     const ALenum format = channels == 1 ? AL_FORMAT_MONO_FLOAT32 : AL_FORMAT_STEREO_FLOAT32;
     const auto size = static_cast<ALsizei>(frames * channels * sizeof(float));
     alBufferData(m_buffers[index], format, m_samples.data(), size, m_stream->Rate());

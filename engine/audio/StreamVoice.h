@@ -14,8 +14,9 @@ namespace engine {
 /// An OpenAL source that plays a SoundStream, with the buffers for the short pieces that are read ahead.
 class StreamVoice {
 public:
-    /// If `mono` is true, all channels are mixed into one: OpenAL gives only single-channel sound a position.
-    StreamVoice(std::shared_ptr<SoundStream> stream, bool mono);
+    /// If `mixToMono` is true, all channels are mixed into one: OpenAL gives only single-channel sound a
+    /// position.
+    StreamVoice(std::shared_ptr<SoundStream> stream, bool mixToMono);
     ~StreamVoice();
     StreamVoice(const StreamVoice&) = delete;
 
@@ -35,26 +36,18 @@ private:
     /// continues even if the next frame comes late.
     static constexpr size_t Pieces = 16, PiecesPerSecond = 50;
 
-    /// Frees the buffers that have been heard, for new sound.
     void UnqueueHeard();
-    /// Drops all sound that has been read but not heard yet.
     void Flush();
-    /// Reads sound until all buffers are full or the stream has no more for now.
     void ReadAhead();
-    /// Reads and queues a single piece. Returns false if the stream has no sound for now.
     bool ReadPiece();
-    /// Queues the first `frames` frames of `m_samples`.
     void QueuePiece(size_t frames);
-    /// Pauses or plays the OpenAL source, if it isn't in that state already.
     void PauseOrPlay(bool isPaused);
-    /// Turns stereo sound around the listener; see SoundStream::Yaw().
     void TurnStereo(float yaw);
-    /// Calculates how much has been heard, and tells the stream how much is read ahead.
     void ReportProgress();
     ALint GetSourceValue(ALenum property) const;
 
     const std::shared_ptr<SoundStream> m_stream;
-    const bool m_mono;
+    const bool m_isMixedToMono;
     const size_t m_channels;
     ALuint m_source = 0;
     std::array<ALuint, Pieces> m_buffers{};

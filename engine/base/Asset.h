@@ -51,7 +51,7 @@ public:
     Asset<U> As() const {
         Asset<U> derived;
         derived.m_object = dynamic_cast<U*>(Get());
-        if (derived.m_object) derived.m_slot = m_slot;
+        if (derived.m_object) derived.m_slot = m_slot;  // the slot owns the asset
         return derived;
     }
 
@@ -73,15 +73,16 @@ private:
     std::shared_ptr<std::shared_ptr<void>> m_slot;
 };
 
-/// A handle that doesn't keep its asset alive. Lock() returns an ordinary handle, or a null one if the asset
-/// has been freed.
+/// A handle that doesn't keep its asset alive.
 template <typename T>
 class WeakAsset {
 public:
     WeakAsset() = default;
     explicit WeakAsset(const Asset<T>& asset) : m_object(asset.m_object), m_slot(asset.m_slot) {}
 
+    /// Returns an ordinary handle, or a null one if the asset has been freed.
     Asset<T> Lock() const {
+        // If the asset has been freed, its slot is gone or empty. Either makes the new handle null.
         Asset<T> asset;
         asset.m_object = m_object;
         asset.m_slot = m_slot.lock();

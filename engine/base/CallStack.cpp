@@ -16,7 +16,9 @@ std::string SymbolName(void* address) {
     Dl_info info{};
     if (!dladdr(address, &info) || !info.dli_sname) return "?";
     const std::unique_ptr<char, decltype(&std::free)> readable(
-        abi::__cxa_demangle(info.dli_sname, nullptr, nullptr, nullptr), std::free);
+        abi::__cxa_demangle(info.dli_sname, /*output_buffer=*/nullptr, /*length=*/nullptr,
+                            /*status=*/nullptr),
+        std::free);
     return readable ? readable.get() : info.dli_sname;
 }
 

@@ -62,7 +62,8 @@ Hasher::Hasher(Kind kind) : m_context(nullptr) {
     // The local pointer frees the context if Check() throws. The destructor of this object wouldn't run then.
     DigestContext context(EVP_MD_CTX_new());
     const EVP_MD* digest = kind == Kind::Md5 ? EVP_md5() : EVP_sha256();
-    Check(context && EVP_DigestInit_ex(context.get(), digest, nullptr) == 1, "OpenSSL can't start the hash");
+    Check(context && EVP_DigestInit_ex(context.get(), digest, /*engine=*/nullptr) == 1,
+          "OpenSSL can't start the hash");
     m_context = context.release();
 }
 
@@ -115,26 +116,27 @@ std::string ToHex(std::string_view bytes) {
 }
 
 std::string ToBase64(std::string_view bytes) {
-    // EVP_EncodeBlock() also writes a terminating zero, hence the + 1.
+    // Three bytes become four characters. EVP_EncodeBlock() also writes a terminating zero, hence the + 1.
     std::string text((bytes.size() + 2) / 3 * 4 + 1, '\0');
     text.resize(EVP_EncodeBlock(Bytes(text), Bytes(bytes), static_cast<int>(bytes.size())));
     return text;
 }
 
 std::string FromBase64(std::string_view text) {
-    std::string packed(text);
+    // Some texts have white space between the characters: PEM files have line breaks.
+    std::string characters(text);
     const auto isSpace = [](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); };
-    std::erase_if(packed, isSpace);
+    std::erase_if(characters, isSpace);
 
     // Four characters encode three bytes.
-    std::string bytes(packed.size() / 4 * 3, '\0');
-    const int size = EVP_DecodeBlock(Bytes(bytes), Bytes(packed), static_cast<int>(packed.size()));
-    const bool isDecoded = size == static_cast<int>(bytes.size()) && packed.size() % 4 == 0;
+    std::string bytes(characters.size() / 4 * 3, '\0');
+    const int size = EVP_DecodeBlock(Bytes(bytes), Bytes(characters), static_cast<int>(characters.size()));
+    const bool isDecoded = size == static_cast<int>(bytes.size()) && characters.size() % 4 == 0;
 
     // EVP_DecodeBlock() accepts '=' anywhere and decodes it as zero bits. So check that '=' occurs only at
     // the end, and remove the zero bytes that come from it.
-    const size_t paddingStart = std::min(packed.find('='), packed.size());
-    const std::string_view padding = std::string_view(packed).substr(paddingStart);
+    const size_t paddingStart = std::min(characters.find('='), characters.size());
+    const std::string_view padding = std::string_view(characters).substr(paddingStart);
     const bool isPaddingValid = padding.empty() || padding == "=" || padding == "==";
 
     if (!isDecoded || !isPaddingValid) throw CryptoError("the text isn't valid Base64");
@@ -149,15 +151,17 @@ namespace {
 /// The values are those that EVP_CipherInit_ex() expects.
 enum class Direction { Decrypt = 0, Encrypt = 1 };
 
+/// Encrypts or decrypts `bytes`. `iv` is the initialisation vector, and empty if the cipher has none.
 std::string RunCipher(const EVP_CIPHER* cipher, Direction direction, std::string_view bytes,
                       std::string_view key, std::string_view iv) {
-    // Padding makes the result longer by up to one block. AES has the largest blocks.
+    // OpenSSL counts bytes as int. Padding makes the result longer by up to one block; AES has the largest
+    // blocks.
     constexpr size_t LargestBlock = 16;
     Check(bytes.size() <= std::numeric_limits<int>::max() - LargestBlock,
           "there is too much data to encrypt or decrypt at once");
 
     const CipherContext context(EVP_CIPHER_CTX_new());
-    Check(context && EVP_CipherInit_ex(context.get(), cipher, nullptr, Bytes(key), Bytes(iv),
+    Check(context && EVP_CipherInit_ex(context.get(), cipher, /*engine=*/nullptr, Bytes(key), Bytes(iv),
                                        static_cast<int>(direction)) == 1,
           "OpenSSL can't start the cipher");
 
@@ -237,6 +241,7 @@ RsaKey ReadKey(std::string_view der, int selection) {
 
 /// Prepares `context` for decryption and switches implicit rejection off. With implicit rejection, newer
 /// OpenSSL versions return random text instead of an error if the bytes weren't encrypted for this key.
+/// Returns 1 for success, like OpenSSL's functions.
 int BeginDecryption(EVP_PKEY_CTX* context) {
     unsigned implicitRejection = 0;
     const OSSL_PARAM params[] = {OSSL_PARAM_construct_uint("implicit-rejection", &implicitRejection),
@@ -248,8 +253,8 @@ int BeginDecryption(EVP_PKEY_CTX* context) {
 /// `failure` if one of them fails, or if the key is null.
 template <auto Init, auto Run>
 std::string RunRsa(const RsaKey& key, std::string_view bytes, const char* failure) {
-    const KeyContext context(key ? EVP_PKEY_CTX_new(key.get(), nullptr) : nullptr);
-    // `size` is the room in `result` first, and then the number of bytes that `Run` has written.
+    const KeyContext context(key ? EVP_PKEY_CTX_new(key.get(), /*engine=*/nullptr) : nullptr);
+    // `Run` takes the room in `result` as `size`, and replaces it by the number of bytes that it has written.
     size_t size = RsaSize(key);
     std::string result(size, '\0');
     const bool worked = context && Init(context.get()) == 1 &&
@@ -282,6 +287,8 @@ namespace {
 
 constexpr int GZipWindow = 15 + 16;  // zlib's windowBits: 15 for the largest window, + 16 for the gzip format
 
+/// Throws a CryptoError if `bytes` is too long for one call of zlib, which counts bytes as uInt. Half of that
+/// range is left for a result that is longer than `bytes`.
 void CheckZipSize(std::string_view bytes) {
     if (bytes.size() > std::numeric_limits<uInt>::max() / 2)
         throw CryptoError("there is too much data to compress or decompress at once");

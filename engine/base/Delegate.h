@@ -80,9 +80,8 @@ private:
         virtual bool Expired() const { return false; }
     };
 
-    // WrapOwner() chooses how a method's object is stored: as a Ref if it's derived from Object, otherwise as
-    // a plain pointer. LockOwner() returns a pointer to the stored object, which is valid during a call, or
-    // null if the object has been destroyed.
+    /// Returns the form in which a method's object is stored: a Ref if it's derived from Object, otherwise a
+    /// plain pointer.
     template <typename T>
     static auto WrapOwner(T* object) {
         if constexpr (std::is_base_of_v<Object, T>)
@@ -90,6 +89,8 @@ private:
         else
             return object;
     }
+    /// The next three functions return the stored object for the duration of a call, or null if it has been
+    /// destroyed.
     template <typename T>
     static T* LockOwner(const Ref<T>& owner) {
         return owner.Get();

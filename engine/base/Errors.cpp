@@ -10,6 +10,8 @@ namespace engine {
 void ThrowEmpty(const std::string& (*typeName)()) { throw EmptyReferenceError(typeName()); }
 
 FileError FileError::FromErrno(int error, const std::string& path) {
+    // Some dialogs search the messages for "disk" and "sharing violation". So only the messages for these two
+    // errors contain the path, which may contain such words itself.
     switch (error) {
         case ENOSPC:
         case EDQUOT:

@@ -72,8 +72,7 @@ public:
         list.push_back(std::move(handler));
         return *this;
     }
-    /// Removes the handler that equals `handler`; if there are several, the one added last. Does nothing if
-    /// there is none.
+    /// Removes the handler; if it was added several times, only the last one. Does nothing if there is none.
     Event& operator-=(const Handler& handler) {
         Remove(handler);
         return *this;
@@ -81,6 +80,8 @@ public:
     /// Adds a handler that is removed when the returned Subscription is destroyed.
     [[nodiscard]] Subscription Subscribe(Handler handler) {
         *this += handler;
+        // The subscription may outlive this event. Its weak pointer to `m_self` tells whether the event still
+        // exists.
         if (!m_self) m_self = std::make_shared<Event*>(this);
         return Subscription([self = std::weak_ptr<Event*>(m_self), handler = std::move(handler)] {
             const std::shared_ptr<Event*> event = self.lock();
@@ -111,7 +112,8 @@ private:
         if (!m_handlers) return;
         if (std::any_of(m_handlers->begin(), m_handlers->end(), std::mem_fn(&Handler::Expired)))
             DropExpired(ListToModify());
-        // While this pointer shares the list, handlers that change the event get a copy from ListToModify().
+        // Share the list during the calls. Then ListToModify() makes handlers that change the event modify a
+        // copy, not the list of this loop.
         const std::shared_ptr<const List> handlers = m_handlers;
         for (const Handler& handler : *handlers) call(handler);
     }
@@ -122,11 +124,12 @@ private:
         if (m_handlers.use_count() > 1) m_handlers = std::make_shared<List>(*m_handlers);
         return *m_handlers;
     }
+    /// Removes the handler that equals `handler`; if there are several, the one added last.
     void Remove(const Handler& handler) {
         if (!m_handlers) return;
         const auto last = std::find(m_handlers->rbegin(), m_handlers->rend(), handler);
         if (last == m_handlers->rend()) return;
-        // Keep the index instead of the iterator, because ListToModify() may replace the list by a copy.
+        // Keep the index instead of the iterator, because ListToModify() copies a list that is in use.
         const auto index = m_handlers->rend() - last - 1;
         List& list = ListToModify();
         list.erase(list.begin() + index);

@@ -12,14 +12,15 @@ namespace engine {
 struct JsonData::Table {
     static constexpr size_t Absent = -1;
     /// Up to this number of members, keys are found by a linear search, which is faster than a hash table.
-    static constexpr size_t Few = 12;
+    static constexpr size_t MostWithoutHashTable = 12;
 
     std::vector<Member> members;
     /// A hash table over the keys. Each slot holds a member's index in `members` plus 1, or 0 if it's free.
-    /// At most half full. Empty while there are at most `Few` members.
+    /// At most half full. Empty while there are at most `MostWithoutHashTable` members.
     std::vector<uint32_t> slots;
 
     size_t Find(std::string_view key) const {
+        // A small object has no hash table.
         if (slots.empty()) {
             for (size_t i = 0; i < members.size(); ++i) {
                 if (members[i].first == key) return i;
@@ -27,43 +28,52 @@ struct JsonData::Table {
             return Absent;
         }
         const size_t indexPlusOne = slots[SlotOf(key)];
-        return indexPlusOne == 0 ? Absent : indexPlusOne - 1;
+        const bool isSlotFree = indexPlusOne == 0;
+        return isSlotFree ? Absent : indexPlusOne - 1;
     }
     JsonData& FindOrAdd(std::string_view key) {
         const size_t found = Find(key);
         if (found != Absent) return members[found].second;
 
+        // Skip the vector's first steps of growth, from one member to two and four.
         if (members.empty()) members.reserve(4);
         JsonData& added = members.emplace_back(std::string(key), JsonData()).second;
-        if (members.size() > Few) AddLastToIndex();
+        if (members.size() > MostWithoutHashTable) AddLastToHashTable();
         return added;
     }
     void Remove(size_t position) {
         members.erase(members.begin() + static_cast<ptrdiff_t>(position));
-        // The members after it have moved, so the index is out of date.
+        // The members after it have moved, so the hash table has wrong indexes.
         slots.clear();
-        if (members.size() > Few) MakeIndex();
+        if (members.size() > MostWithoutHashTable) MakeHashTable();
     }
 
 private:
     /// Returns the slot of `key`, or the free slot for it if it's absent.
     size_t SlotOf(std::string_view key) const {
-        // The number of slots is a power of two, so the mask wraps positions around at the end of the table.
+        const auto isTakenByOtherKey = [&](size_t slot) {
+            const size_t indexPlusOne = slots[slot];
+            return indexPlusOne != 0 && members[indexPlusOne - 1].first != key;
+        };
+        // The number of slots is a power of two, so `& mask` is the remainder of a division by it.
         const size_t mask = slots.size() - 1;
         size_t slot = std::hash<std::string_view>()(key) & mask;
-        // If another key has this slot, try the next one.
-        while (slots[slot] && members[slots[slot] - 1].first != key) slot = (slot + 1) & mask;
+        while (isTakenByOtherKey(slot)) slot = (slot + 1) & mask;
         return slot;
     }
     /// Enters the last member into the hash table, which is made or enlarged if needed.
-    void AddLastToIndex() {
-        const bool isTableTooSmall = members.size() * 2 > slots.size();
-        if (isTableTooSmall)
-            MakeIndex();
-        else
-            slots[SlotOf(members.back().first)] = static_cast<uint32_t>(members.size());
+    void AddLastToHashTable() {
+        const bool isOverHalfFull = members.size() * 2 > slots.size();
+        if (isOverHalfFull) {
+            MakeHashTable();
+            return;
+        }
+        // A slot holds an index plus 1. For the last member, this is the number of members.
+        slots[SlotOf(members.back().first)] = static_cast<uint32_t>(members.size());
     }
-    void MakeIndex() {
+    void MakeHashTable() {
+        // SlotOf() needs a power of two. At most a quarter of the slots is filled now, so there is room for
+        // twice as many members.
         slots.assign(std::bit_ceil(members.size() * 4), 0);
         for (size_t i = 0; i < members.size(); ++i)
             slots[SlotOf(members[i].first)] = static_cast<uint32_t>(i + 1);
@@ -81,12 +91,11 @@ namespace {
 /// Returns the value rounded toward zero, or std::nullopt if it doesn't fit in T.
 template <typename T>
 std::optional<T> Truncated(double value) {
-    // A double holds T's lowest number exactly, but not always its highest. So the upper limit is the number
-    // after the highest, which is the lowest without its sign.
     constexpr double Lowest = static_cast<double>(std::numeric_limits<T>::min());
+    // T's highest number plus 1. A double holds this number exactly, but not always the highest itself.
     constexpr double End = -Lowest;
-    // Numbers less than 1 below `Lowest` are rounded up to it. For int64_t, `Lowest - 1` is the same double
-    // as `Lowest`, so `Lowest` needs its own comparison.
+    // -2147483648.5 fits in an int32_t, too: rounded toward zero, it's the lowest number. For int64_t,
+    // `Lowest - 1` is the same double as `Lowest`, so `Lowest` needs its own comparison.
     const bool fits = value < End && (value > Lowest - 1 || value == Lowest);
     if (!fits) return std::nullopt;
     return static_cast<T>(value);
@@ -135,7 +144,7 @@ void JsonData::SetUnsigned(uint64_t value) {
     const bool fitsInInt64 = value <= static_cast<uint64_t>(std::numeric_limits<int64_t>::max());
     if (fitsInInt64) return;
 
-    // SetSigned() stored the right bits, but took them for a negative number, which may even fit in an Int.
+    // SetSigned() has taken the value for a negative number. The bits are right, but the kind may be wrong.
     m_kind = Kind::Long;
     m_exceedsInt64 = true;
 }
@@ -167,10 +176,12 @@ void JsonData::Free() {
     }
 }
 
+/// Frees this node and the nodes below it, but limits the recursion: moves objects and arrays below the
+/// deepest level to `tooDeep`, and leaves them to the caller. `level` is 0 where the recursion begins.
 void JsonData::Free(List& tooDeep, int level) {
     constexpr int DeepestLevel = 100;
     const auto freeChild = [&](JsonData& child) {
-        // The destructors of other kinds don't recurse, so `delete` below may run them.
+        // Other kinds have no children. They're freed with the list that holds them, by `delete` below.
         if (!child.IsObject() && !child.IsArray()) return;
         if (level < DeepestLevel)
             child.Free(tooDeep, level + 1);
@@ -281,7 +292,7 @@ int64_t JsonData::AsLong() const {
 }
 
 uint64_t JsonData::AsUnsigned() const {
-    if (m_exceedsInt64) return static_cast<uint64_t>(m_value.integer);
+    if (m_exceedsInt64) return static_cast<uint64_t>(m_value.integer);  // holds the bits of a uint64_t
     const int64_t value = AsLong();
     if (value < 0) throw JsonError("the number is negative");
     return static_cast<uint64_t>(value);
@@ -313,6 +324,8 @@ const JsonData& JsonData::At(size_t index) const {
 
 // --- Lenient readers
 
+/// Returns an object's members for the lenient readers, or null for a None node. Throws a JsonError for other
+/// kinds.
 const JsonData::Table* JsonData::ObjectOrNone() const {
     if (!IsObject() && !IsNone()) ThrowWrongKind("an object", m_kind);
     return IsObject() ? m_value.members : nullptr;
@@ -368,14 +381,14 @@ std::string JsonData::GetValue(std::string_view key, const char* fallback) const
 int32_t JsonData::ToInt() const {
     if (m_kind == Kind::Int) return static_cast<int32_t>(m_value.integer);
     if (m_kind == Kind::Double) return Truncated<int32_t>(m_value.number).value_or(0);
-    // For other kinds, take the number from their text: 0 if it isn't a whole number, or is too large.
+    // A string may hold a number. All other values become 0.
     return ParseInteger<int32_t>(ToString()).value_or(0);
 }
 
 int64_t JsonData::ToLong() const {
     if (m_kind == Kind::Int || (m_kind == Kind::Long && !m_exceedsInt64)) return m_value.integer;
     if (m_kind == Kind::Double) return Truncated<int64_t>(m_value.number).value_or(0);
-    // For other kinds, take the number from their text: 0 if it isn't a whole number, or is too large.
+    // A string may hold a number. All other values become 0.
     return ParseInteger<int64_t>(ToString()).value_or(0);
 }
 

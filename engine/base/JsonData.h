@@ -163,7 +163,7 @@ public:
     bool operator==(const JsonData& other) const;
 
 private:
-    struct Table;  // an object's members, with a hash index if there are many
+    struct Table;  // an object's members, with a hash table if there are many
     using List = std::vector<JsonData>;
 
     union Value {
@@ -190,8 +190,6 @@ private:
         if (IsNone()) *this = Object();
         return *this;
     }
-    /// Returns an object's members for the lenient readers, or null for a None node. Throws a JsonError for
-    /// other kinds.
     const Table* ObjectOrNone() const;
 
     Kind m_kind = Kind::None;

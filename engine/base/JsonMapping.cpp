@@ -24,6 +24,7 @@ namespace detail {
 
 namespace {
 
+/// Returns the object's value for the key `name`, or null if the key is absent or its value is a JSON null.
 const JsonData* FindMember(const JsonData& object, std::string_view name, KeyCase keys) {
     const JsonData* exactMatch = object.GetValue(name);
     if (exactMatch || keys == KeyCase::Exact) return exactMatch;
@@ -34,7 +35,8 @@ const JsonData* FindMember(const JsonData& object, std::string_view name, KeyCas
     return nullptr;
 }
 
-/// Reads a member or element for ReadPart(). `key` is the member's name or the element's position.
+/// Reads a member or element for ReadPart(). A JSON null leaves `value` unchanged. `key` is the member's name
+/// or the element's position.
 template <typename Key>
 void ReadWithErrorPath(const JsonData& json, Key key, const ValueType& type, void* value,
                        const JsonReadOptions& options) {
@@ -66,6 +68,7 @@ void ReadMembers(const JsonData& json, void* record, std::span<const DescribedMe
                  const JsonReadOptions& options) {
     if (!json.IsObject()) throw JsonError("expected an object");
     for (const DescribedMember& member : members) {
+        // A member whose key is absent keeps its value.
         if (const JsonData* child = FindMember(json, member.name, options.keys))
             ReadPart(*child, member.name, *member.type, member.addressIn(record), options);
     }
@@ -74,7 +77,8 @@ void ReadMembers(const JsonData& json, void* record, std::span<const DescribedMe
 JsonData WriteMembers(const void* record, std::span<const DescribedMember> members) {
     JsonData object = JsonData::Object();
     for (const DescribedMember& member : members) {
-        // addressIn() takes no const record, because ReadMembers() needs it, too. Write() changes nothing.
+        // addressIn() doesn't accept a const record, because ReadMembers() uses it to change members. Here,
+        // the member is only read.
         const void* value = member.addressIn(const_cast<void*>(record));
         object[member.name] = member.type->Write(value);
     }

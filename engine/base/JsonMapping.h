@@ -84,6 +84,7 @@ JsonData ToJson(const T& value) {
 
 namespace detail {
 
+/// Returns the functions that read and write a T, for code that doesn't know the type at compile time.
 template <typename T>
 constexpr ValueType MakeValueType() {
     static_assert(JsonReadable<T> || JsonWritable<T>, "Describe the record: see engine/base/Describe.h");
@@ -173,7 +174,7 @@ struct JsonForm<bool> {
 namespace detail {
 int64_t ReadSigned(const JsonData& json, int64_t lowest, int64_t highest);
 uint64_t ReadUnsigned(const JsonData& json, uint64_t highest);
-/// Reads `count` numbers from an array, or from an object with the keys x, y, z and w.
+/// Reads `count` numbers from an array, or from an object with the keys x, y, z and w. Ignores other keys.
 void ReadFloats(const JsonData& json, float* values, size_t count);
 JsonData WriteFloats(const float* values, size_t count);
 }  // namespace detail
@@ -266,7 +267,7 @@ struct JsonForm<std::vector<T>> {
         list.clear();
         list.reserve(json.Count());
         for (const JsonData& element : json.Elements()) {
-            T item{};
+            T item{};  // stays like this if the element is a JSON null
             detail::ReadPart(element, list.size(), ValueTypeOf<T>, &item, options);
             list.push_back(std::move(item));
         }

@@ -40,15 +40,17 @@ public:
     bool end_array() { return Close(); }
 
     template <typename Error>
-    bool parse_error(size_t position, const std::string&, const Error&) {
-        Fail("this isn't valid JSON", position);
+    bool parse_error(size_t readLength, const std::string&, const Error&) {
+        Fail("this isn't valid JSON", readLength);
     }
 
 private:
+    /// Puts `value` at its place in the tree, and returns the node there.
     JsonData& AddNode(JsonData value) {
-        // If `m_next` is null, the innermost open container is an array. Append to it.
-        if (!m_next) return m_open.back()->Add(std::move(value));
+        const bool isInArray = !m_next;
+        if (isInArray) return m_open.back()->Add(std::move(value));
 
+        // The place is the root, or the member whose key was just read.
         JsonData& node = *m_next;
         m_next = nullptr;
         node = std::move(value);
@@ -69,14 +71,14 @@ private:
         m_open.pop_back();
         return true;
     }
-    /// Throws a JsonError that names line and column. Doesn't quote the JSON text, because it may contain a
-    /// secret.
-    [[noreturn]] void Fail(const char* reason, size_t position) const {
-        const std::string_view before = m_text.substr(0, position);
-        const size_t line = std::count(before.begin(), before.end(), '\n') + 1;
+    /// Throws a JsonError that names line and column, counted from 1. Doesn't quote the JSON text, because it
+    /// may contain a secret. `readLength` is the length of the text including the wrong character.
+    [[noreturn]] void Fail(const char* reason, size_t readLength) const {
+        const std::string_view readText = m_text.substr(0, readLength);
+        const size_t line = std::count(readText.begin(), readText.end(), '\n') + 1;
         // In the first line, rfind() returns npos, and npos + 1 is 0.
-        const size_t lineStart = before.rfind('\n') + 1;
-        const size_t column = before.size() - lineStart;
+        const size_t lineStart = readText.rfind('\n') + 1;
+        const size_t column = readText.size() - lineStart;
         throw JsonError(Format("line {0}, column {1}: {2}", line, column, reason));
     }
 
@@ -106,7 +108,7 @@ size_t NextEscape(std::string_view text, size_t at) {
         uint64_t eightBytes;
         std::memcpy(&eightBytes, text.data() + at, 8);
 
-        // XOR turns the bytes that equal the wanted character into 0, the only number below 1.
+        // To find a character, XOR all bytes with it: equal bytes become 0, the only number below 1.
         const uint64_t control = AnyByteBelow(eightBytes, 0x20);
         const uint64_t quote = AnyByteBelow(eightBytes ^ EightBytesOf('"'), 1);
         const uint64_t backslash = AnyByteBelow(eightBytes ^ EightBytesOf('\\'), 1);
@@ -133,6 +135,7 @@ void WriteEscape(std::string& out, char c) {
 }
 
 void WriteQuoted(std::string& out, std::string_view text) {
+    // JSON text must be valid UTF-8.
     if (!IsValidUtf8(text)) {
         WriteQuoted(out, RepairUtf8(text));
         return;
@@ -158,23 +161,25 @@ void WriteInteger(std::string& out, T value) {
 
 template <typename T>
 void WriteDouble(std::string& out, T value) {
+    // JSON has no NaN and no infinity.
     if (!std::isfinite(value)) {
         out += "null";
         return;
     }
     char buffer[NumberSize];
-    const std::string_view text(buffer, WriteNumber(buffer, value) - buffer);
+    const char* end = WriteNumber(buffer, value);
+    const std::string_view text(buffer, end - buffer);
     out += text;
     // Without a decimal point or an exponent, readers would take the number for an integer.
     const bool looksLikeInteger = text.find_first_of(".E") == text.npos;
     if (looksLikeInteger) out += ".0";
 }
 
-/// Estimates the length of a tree's JSON text, so that Write() can reserve memory for it. Without that,
-/// growing a long string would take as long as writing it.
+/// Estimates the length of a tree's JSON text, so that Write() can reserve memory for it. Otherwise the
+/// growing text would be copied again and again, which takes as long as writing it.
 size_t EstimateLength(const JsonData& data) {
     constexpr size_t Brackets = 2, Comma = 1;
-    constexpr size_t QuotesAndSeparators = 4;  // around a key: two quotes, a colon and a comma
+    constexpr size_t QuotesAndSeparators = 4;  // two quotes, and for a key also a colon and a comma
     constexpr size_t LongestInt = 11, UsualNumber = 20;
     constexpr size_t LongestWord = 5;  // "false"
 
@@ -257,6 +262,7 @@ std::string ReplaceLoneSurrogates(std::string text) {
 JsonData ReadTree(std::string_view text) {
     JsonData root;
     TreeBuilder builder(text, root);
+    // Ignore the result: if the text isn't valid, `builder` throws.
     nlohmann::json::sax_parse(text.data(), text.data() + text.size(), &builder);
     return root;
 }
@@ -267,7 +273,8 @@ JsonData JsonData::Parse(std::string_view text) {
     try {
         return ReadTree(text);
     } catch (const JsonError&) {
-        // Lone surrogates may be all that's wrong. Try again without them.
+        // Maybe the text is only invalid because it has an escape for one half of a surrogate pair. Replace
+        // such escapes and try again.
         const std::string repaired = ReplaceLoneSurrogates(std::string(text));
         const bool hadLoneSurrogates = repaired != text;
         if (!hadLoneSurrogates) throw;

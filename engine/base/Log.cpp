@@ -39,6 +39,7 @@ void WriteToStandardError(Severity severity, std::string_view line) {
 }  // namespace
 
 Logger& Logger::Shared() {
+    // Never destroyed, because destructors of static objects may still log.
     static Logger& logger = *new Logger;
     return logger;
 }
@@ -48,7 +49,7 @@ bool Logger::Enabled() const { return m_enabled || Settings::Get().log == "alway
 bool Logger::Passes(Severity severity) const {
     const Severity filter = m_filter;
     const bool isException = severity == Severity::Exception;
-    // Smaller numbers are more urgent. The filter Exception has the largest, but only lets exceptions pass.
+    // Smaller numbers are more urgent. With the filter Exception, nothing but exceptions passes.
     const bool isUrgentEnough = filter != Severity::Exception && severity <= filter;
     if (!isException && !isUrgentEnough) return false;
     return Enabled();

@@ -7,41 +7,45 @@ namespace engine {
 
 float Angle(Vector3 a, Vector3 b) {
     const float lengths = std::sqrt(a.SquaredLength() * b.SquaredLength());
-    if (lengths < 1e-15f) return 0;
+    const bool hasNoDirection = lengths < 1e-15f;
+    if (hasNoDirection) return 0;
     // Rounding errors can take the cosine out of the range that std::acos() accepts.
     const float cosine = std::clamp(Dot(a, b) / lengths, -1.0f, 1.0f);
     return std::acos(cosine) * RadiansToDegrees;
 }
 
 Vector3 ProjectOnPlane(Vector3 v, Vector3 normal) {
-    const float squared = normal.SquaredLength();
-    return squared < 1e-15f ? v : v - normal * (Dot(v, normal) / squared);
+    const float squaredLength = normal.SquaredLength();
+    const bool hasNoDirection = squaredLength < 1e-15f;
+    return hasNoDirection ? v : v - normal * (Dot(v, normal) / squaredLength);
 }
 
 Quaternion Quaternion::Euler(Vector3 degrees) {
-    const Vector3 half = degrees * (DegreesToRadians * 0.5f);
-    const Quaternion aboutX{std::sin(half.x), 0, 0, std::cos(half.x)};
-    const Quaternion aboutY{0, std::sin(half.y), 0, std::cos(half.y)};
-    const Quaternion aboutZ{0, 0, std::sin(half.z), std::cos(half.z)};
+    // A quaternion holds the sine and the cosine of half the angle.
+    const Vector3 halfAngles = degrees * (DegreesToRadians * 0.5f);
+    const Quaternion aboutX{std::sin(halfAngles.x), 0, 0, std::cos(halfAngles.x)};
+    const Quaternion aboutY{0, std::sin(halfAngles.y), 0, std::cos(halfAngles.y)};
+    const Quaternion aboutZ{0, 0, std::sin(halfAngles.z), std::cos(halfAngles.z)};
+    // In a product, the last factor rotates first.
     return aboutY * aboutX * aboutZ;
 }
 
 Quaternion Quaternion::AngleAxis(float degrees, Vector3 axis) {
     const Vector3 direction = axis.Normalised();
     const bool hasDirection = direction.SquaredLength() != 0;
-    if (!hasDirection) return {};
+    if (!hasDirection) return {};  // no rotation
 
-    const float half = degrees * DegreesToRadians * 0.5f;
-    const Vector3 v = direction * std::sin(half);
-    return {v.x, v.y, v.z, std::cos(half)};
+    const float halfAngle = degrees * DegreesToRadians * 0.5f;
+    const Vector3 xyz = direction * std::sin(halfAngle);
+    return {xyz.x, xyz.y, xyz.z, std::cos(halfAngle)};
 }
 
 namespace {
 
 /// Returns the rotation whose matrix has these columns: three perpendicular axes of length 1.
 Quaternion FromAxes(Vector3 right, Vector3 up, Vector3 forward) {
-    // Each branch computes one component of the quaternion, times 4, and divides by it to get the others. So
-    // choose one that isn't close to 0.
+    // Each branch first computes one component of the quaternion, multiplied by 4: `w4` is 4 * w. Then it
+    // divides by this number to get the other components. So choose one that isn't close to 0.
     const float trace = right.x + up.y + forward.z;
     Quaternion q;
     if (trace > 0) {
@@ -63,15 +67,16 @@ Quaternion FromAxes(Vector3 right, Vector3 up, Vector3 forward) {
 }  // namespace
 
 Quaternion Quaternion::LookRotation(Vector3 forward, Vector3 up) {
-    const Vector3 z = forward.Normalised();
-    if (z.SquaredLength() == 0) return {};
-    const Vector3 x = Cross(up, z).Normalised();
-    if (x.SquaredLength() == 0) {
+    const Vector3 forwardAxis = forward.Normalised();
+    if (forwardAxis.SquaredLength() == 0) return {};  // no rotation
+    const Vector3 rightAxis = Cross(up, forwardAxis).Normalised();
+    if (rightAxis.SquaredLength() == 0) {
         // `forward` is parallel to `up`, so `up` doesn't determine the rotation about `forward`. Take the
         // shortest rotation.
-        return FromTo(Vector3::Forward(), z);
+        return FromTo(Vector3::Forward(), forwardAxis);
     }
-    return FromAxes(x, Cross(z, x), z);
+    const Vector3 upAxis = Cross(forwardAxis, rightAxis);
+    return FromAxes(rightAxis, upAxis, forwardAxis);
 }
 
 Quaternion Quaternion::FromTo(Vector3 from, Vector3 to) {
@@ -79,17 +84,18 @@ Quaternion Quaternion::FromTo(Vector3 from, Vector3 to) {
     const float cosine = Dot(a, b);
     const bool hasNoDirection = a.SquaredLength() == 0 || b.SquaredLength() == 0;
     const bool isSameDirection = cosine > 0.999999f;
-    if (hasNoDirection || isSameDirection) return {};
+    if (hasNoDirection || isSameDirection) return {};  // no rotation
 
     const bool isOpposite = cosine < -0.999999f;
     if (isOpposite) {
-        // Turn halfway round about any axis that is perpendicular to `a`. Cross() finds one, given a vector
-        // that isn't parallel to `a`.
+        // Turn by 180 degrees about any axis that is perpendicular to `a`. The cross product of `a` and any
+        // vector that isn't parallel to `a` is such an axis.
         const Vector3 notParallel = std::abs(a.y) < 0.9f ? Vector3::Up() : Vector3::Right();
         return AngleAxis(180, Cross(a, notParallel));
     }
 
-    // This quaternion describes the rotation, but its length isn't 1 yet.
+    // `axis` is as long as the angle's sine, and sine / (1 + cosine) is the tangent of half the angle. So
+    // this quaternion describes the rotation, but its length isn't 1 yet.
     const Vector3 axis = Cross(a, b);
     return Quaternion{axis.x, axis.y, axis.z, 1 + cosine}.Normalised();
 }
@@ -110,8 +116,8 @@ Vector3 Quaternion::EulerAngles() const {
     Vector3 radians{std::atan2(-m12, horizontal), 0, 0};
     if (horizontal > 1e-4f) {
         radians.y = std::atan2(m02, m22);
-        // Undo the rotation about y, and compute z from the rest. When looking almost straight up or down,
-        // the angle y is inexact. Computed this way, z compensates for the error.
+        // Take the rotation about y out of the matrix, and read z from the rest. When looking almost straight
+        // up or down, y is inexact. Computed this way, z compensates for the error.
         const float sine = std::sin(radians.y), cosine = std::cos(radians.y);
         radians.z = std::atan2(sine * m21 - cosine * m01, cosine * m00 - sine * m20);
     } else {
@@ -148,6 +154,7 @@ Quaternion Slerp(const Quaternion& a, const Quaternion& b, float t) {
     const float angle = std::acos(std::abs(cosine)), sine = std::sin(angle);
     const float shareA = std::sin((1 - Clamp01(t)) * angle) / sine;
     const float shareB = std::sin(Clamp01(t) * angle) / sine * sign;
+    // With these shares, the sum already has length 1.
     return WeightedSum(a, shareA, b, shareB);
 }
 
@@ -168,29 +175,30 @@ Vector3 ToSignedDegrees(Vector3 degrees) {
     return {toSigned(degrees.x), toSigned(degrees.y), toSigned(degrees.z)};
 }
 
-Matrix Matrix::Compose(Vector3 p, const Quaternion& q, Vector3 s) {
+Matrix Matrix::Compose(Vector3 position, const Quaternion& q, Vector3 scale) {
     const float xx = q.x * q.x, yy = q.y * q.y, zz = q.z * q.z, xy = q.x * q.y, xz = q.x * q.z,
                 yz = q.y * q.z;
     const float wx = q.w * q.x, wy = q.w * q.y, wz = q.w * q.z;
 
     // The first three columns are the rotated axes, each scaled. The fourth is the position.
     Matrix r;
-    r.m[0] = (1 - 2 * (yy + zz)) * s.x;
-    r.m[1] = 2 * (xy + wz) * s.x;
-    r.m[2] = 2 * (xz - wy) * s.x;
-    r.m[4] = 2 * (xy - wz) * s.y;
-    r.m[5] = (1 - 2 * (xx + zz)) * s.y;
-    r.m[6] = 2 * (yz + wx) * s.y;
-    r.m[8] = 2 * (xz + wy) * s.z;
-    r.m[9] = 2 * (yz - wx) * s.z;
-    r.m[10] = (1 - 2 * (xx + yy)) * s.z;
-    r.m[12] = p.x;
-    r.m[13] = p.y;
-    r.m[14] = p.z;
+    r.m[0] = (1 - 2 * (yy + zz)) * scale.x;
+    r.m[1] = 2 * (xy + wz) * scale.x;
+    r.m[2] = 2 * (xz - wy) * scale.x;
+    r.m[4] = 2 * (xy - wz) * scale.y;
+    r.m[5] = (1 - 2 * (xx + zz)) * scale.y;
+    r.m[6] = 2 * (yz + wx) * scale.y;
+    r.m[8] = 2 * (xz + wy) * scale.z;
+    r.m[9] = 2 * (yz - wx) * scale.z;
+    r.m[10] = (1 - 2 * (xx + yy)) * scale.z;
+    r.m[12] = position.x;
+    r.m[13] = position.y;
+    r.m[14] = position.z;
     return r;
 }
 
 Matrix Matrix::operator*(const Matrix& o) const {
+    // `m` holds the entries column by column.
     Matrix r;
     for (int column = 0; column < 4; ++column) {
         for (int row = 0; row < 4; ++row) {
@@ -219,10 +227,12 @@ Matrix Matrix::Inverse() const {
                 c0 = lower(0, 1);
     const float determinant = s0 * c5 - s1 * c4 + s2 * c3 + s3 * c2 - s4 * c1 + s5 * c0;
     Matrix r;
-    if (determinant == 0) {
+    const bool hasInverse = determinant != 0;
+    if (!hasInverse) {
         std::fill(std::begin(r.m), std::end(r.m), 0.0f);
         return r;
     }
+    // Each entry is a cofactor divided by the determinant. The order is that of `m`: column by column.
     const float f = 1 / determinant;
     const float inverse[16] = {
         (a(1, 1) * c5 - a(1, 2) * c4 + a(1, 3) * c3) * f,  (-a(1, 0) * c5 + a(1, 2) * c2 - a(1, 3) * c1) * f,

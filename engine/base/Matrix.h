@@ -39,6 +39,7 @@ inline void Combine(const Matrix& parent, const Matrix& child, Matrix& out) {
         }
         o[3] = 0;
     }
+    // The fourth column holds the position, to which the parent's position has to be added.
     out.m[12] += parent.m[12];
     out.m[13] += parent.m[13];
     out.m[14] += parent.m[14];

@@ -17,6 +17,7 @@ public:
         if (m_free.empty()) Grow();
         Object::Life* life = m_free.back();
         m_free.pop_back();
+        // The record may have belonged to a destroyed object. The new id keeps the Refs to that object null.
         life->id = ++m_lastId;
         return life;
     }
@@ -42,6 +43,7 @@ private:
     int32_t m_lastId = 0;
 };
 
+/// Returns the pool, which is never destroyed: a Ref may read a record until the process ends.
 LifePool& Pool() {
     static LifePool& pool = *new LifePool;
     return pool;

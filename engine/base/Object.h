@@ -58,6 +58,7 @@ public:
     Ref(std::nullptr_t) {}
     Ref(T* object) : m_object(object) {
         if (!object) return;
+        // The Ref is null as soon as the id in `m_life` isn't `m_id` any more.
         const Object& self = ObjectOf(*object);
         m_life = self.GetLife();
         m_id = self.InstanceId();
@@ -102,6 +103,7 @@ private:
     template <typename U>
     friend class Ref;
 
+    /// Returns `object` as an Object. An interface isn't derived from Object, but the class behind it is.
     template <typename U>
     static const Object& ObjectOf(const U& object) {
         if constexpr (std::is_base_of_v<Object, U>)

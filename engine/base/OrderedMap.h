@@ -30,6 +30,7 @@ public:
     OrderedMap& operator=(OrderedMap&&) noexcept = default;
     OrderedMap& operator=(const OrderedMap& other) {
         if (this == &other) return *this;
+        // Add each entry again. A copy of `m_index` would point to the entries of `other`.
         Clear();
         for (const auto& entry : other) Set(entry.first, entry.second);
         return *this;

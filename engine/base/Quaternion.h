@@ -20,6 +20,7 @@ struct Quaternion {
         return {w * o.x + x * o.w + y * o.z - z * o.y, w * o.y + y * o.w + z * o.x - x * o.z,
                 w * o.z + z * o.w + x * o.y - y * o.x, w * o.w - x * o.x - y * o.y - z * o.z};
     }
+    /// Returns `v` rotated by this rotation.
     Vector3 operator*(Vector3 v) const {
         const Vector3 axis{x, y, z};
         const Vector3 t = Cross(axis, v) * 2.0f;

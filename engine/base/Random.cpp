@@ -14,7 +14,8 @@ int Random::Range(int low, int high) {
 }
 
 float Random::Range(float low, float high) {
-    // A float represents all whole numbers up to this one exactly.
+    // Choose one of many evenly spaced numbers, `low` and `high` included. A float can count exactly up to
+    // this number of steps.
     constexpr auto Steps = 1u << 24;
     const uint32_t step = std::uniform_int_distribution<uint32_t>(0, Steps)(t_generator);
     return low + (high - low) * (static_cast<float>(step) / static_cast<float>(Steps));

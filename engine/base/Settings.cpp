@@ -33,8 +33,8 @@ bool ParseValue(std::string_view text, std::string& value) {
     return true;
 }
 
-/// Returns whether a setting may have this value. Numbers must be positive; 0 is allowed only if it's the
-/// default.
+/// Returns whether a setting may have this value. Numbers must be positive. 0 is allowed only if it's the
+/// default, as for `seconds`, where it means no limit.
 template <typename T>
 bool IsAllowed(const T& value, const T& defaultValue) {
     if constexpr (std::is_same_v<T, int> || std::is_same_v<T, double>)
@@ -56,10 +56,11 @@ void ChangeSetting(T& setting, std::string_view name, std::string_view text, con
     setting = std::move(value);
 }
 
-/// Returns whether the setting is a bool, which needs no value on the command line.
+/// Returns whether the setting is a bool, which needs no value on the command line. Throws an
+/// InvalidArgumentError if no setting has this name.
 bool IsSwitch(std::string_view name) {
-#define SETTING(kind, setting, defaultValue, help) \
-    if (name == #setting) return std::is_same_v<kind, bool>;
+#define SETTING(type, setting, defaultValue, help) \
+    if (name == #setting) return std::is_same_v<type, bool>;
     ENGINE_SETTINGS(SETTING)
 #undef SETTING
     ThrowUnknownSetting(name);
@@ -72,7 +73,7 @@ bool IsBool(std::string_view text) {
 
 /// Returns a setting's line in the list that `--help` prints.
 std::string HelpLine(std::string_view name, std::string_view help, const std::string& defaultValue) {
-    constexpr size_t NameWidth = 11;
+    constexpr size_t NameWidth = 11;  // no setting has a longer name
     const std::string padding(NameWidth - name.size(), ' ');
     std::string line = Format("  --{0}{1} {2}", name, padding, help);
 
@@ -86,15 +87,16 @@ std::string HelpLine(std::string_view name, std::string_view help, const std::st
 }  // namespace
 
 Settings& Settings::Get() {
+    // Never destroyed, because the logger may read a setting until the process ends.
     static Settings& settings = *new Settings;
     return settings;
 }
 
 void Settings::Set(std::string_view name, std::string_view value) {
     // ENGINE_SETTINGS() expands to one `if` for each setting.
-#define SETTING(kind, setting, defaultValue, help)               \
+#define SETTING(type, setting, defaultValue, help)               \
     if (name == #setting) {                                      \
-        ChangeSetting(setting, name, value, kind(defaultValue)); \
+        ChangeSetting(setting, name, value, type(defaultValue)); \
         return;                                                  \
     }
     ENGINE_SETTINGS(SETTING)
@@ -149,8 +151,8 @@ void Settings::ReadFile(const std::string& path) {
 std::string Settings::Help() {
     std::string help;
     // ENGINE_SETTINGS() expands to one statement for each setting.
-#define SETTING(kind, setting, defaultValue, text) \
-    help += HelpLine(#setting, text, ToText(kind(defaultValue)));
+#define SETTING(type, setting, defaultValue, text) \
+    help += HelpLine(#setting, text, ToText(type(defaultValue)));
     ENGINE_SETTINGS(SETTING)
 #undef SETTING
     return help;

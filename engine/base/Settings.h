@@ -42,7 +42,7 @@ namespace engine {
 /// The settings with which the client was started. Any code may read them. They change only before the first
 /// frame, and in tests.
 struct Settings {
-#define SETTING(kind, name, value, help) kind name = value;
+#define SETTING(type, name, defaultValue, help) type name = defaultValue;
     ENGINE_SETTINGS(SETTING)
 #undef SETTING
     /// Whether the client has chosen `user` itself, for example "guest2". It does so if no user was given and

@@ -19,30 +19,32 @@ constexpr char Upper(char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; }
 
 char* CopyTo(char* out, std::string_view text) { return std::copy(text.begin(), text.end(), out); }
 
-/// The next two functions write a number without an exponent. The number is `firstDigit`, a decimal point and
-/// `otherDigits`, multiplied by 10 to the power of `exponent`. They return the end of the text.
+/// Writes a number below 1 without an exponent. Returns the end of the text. The digits '1' and "25" with the
+/// exponent -2 stand for 1.25E-2 and become "0.0125".
 char* WriteBelowOne(char* out, char firstDigit, std::string_view otherDigits, int exponent) {
     out = CopyTo(out, "0.");
     out = std::fill_n(out, -exponent - 1, '0');
     *out++ = firstDigit;
     return CopyTo(out, otherDigits);
 }
+/// Writes a number of at least 1 without an exponent. Returns the end of the text. The digits '1' and "25"
+/// with the exponent 1 stand for 1.25E+1 and become "12.5".
 char* WriteFromOne(char* out, char firstDigit, std::string_view otherDigits, int exponent) {
     *out++ = firstDigit;
 
     // Move the decimal point to the right by `exponent` digits. Add zeros if there are fewer.
-    const int available = std::min(exponent, static_cast<int>(otherDigits.size()));
-    out = CopyTo(out, otherDigits.substr(0, available));
-    out = std::fill_n(out, exponent - available, '0');
+    const int digitsBeforePoint = std::min(exponent, static_cast<int>(otherDigits.size()));
+    out = CopyTo(out, otherDigits.substr(0, digitsBeforePoint));
+    out = std::fill_n(out, exponent - digitsBeforePoint, '0');
 
-    const std::string_view fraction = otherDigits.substr(available);
+    const std::string_view fraction = otherDigits.substr(digitsBeforePoint);
     if (fraction.empty()) return out;
     *out++ = '.';
     return CopyTo(out, fraction);
 }
 
-/// Writes the shortest text that reads back as `value`. Uses an exponent for numbers closer to 0 than 0.0001,
-/// and for those with more than `plainDigits` digits before the decimal point.
+/// Writes the shortest text that reads back as `value`. Uses an exponent ("1E-05") for numbers closer to 0
+/// than 0.0001, and for those with more than `plainDigits` digits before the decimal point.
 template <typename T>
 char* WriteShortest(char* out, T value, int plainDigits) {
     if (std::isnan(value)) return CopyTo(out, "NaN");
@@ -72,9 +74,9 @@ char* WriteShortest(char* out, T value, int plainDigits) {
         return std::copy(exponentText, end, out);
     }
 
-    // The other digits begin after the decimal point, which is missing if there are none.
-    const char* others = std::min(digits + 2, digitsEnd);
-    const std::string_view otherDigits(others, digitsEnd - others);
+    // Skip the first digit and the decimal point. A single digit has no decimal point after it.
+    const char* fraction = std::min(digits + 2, digitsEnd);
+    const std::string_view otherDigits(fraction, digitsEnd - fraction);
     if (exponent < 0) return WriteBelowOne(out, *digits, otherDigits, exponent);
     return WriteFromOne(out, *digits, otherDigits, exponent);
 }
@@ -103,8 +105,8 @@ std::string PlainNumber(std::string_view text) {
 
     // The integer part, which may be absent: ".5"
     TakeSign(text, plain);
-    size_t digits = TakeDigits(text, plain);
-    while (digits && text.size() > 1 && text[0] == ',' && IsDigit(text[1])) {
+    size_t digitCount = TakeDigits(text, plain);
+    while (digitCount && text.size() > 1 && text[0] == ',' && IsDigit(text[1])) {
         text.remove_prefix(1);
         TakeDigits(text, plain);
     }
@@ -112,9 +114,9 @@ std::string PlainNumber(std::string_view text) {
     if (text.starts_with('.')) {
         plain += '.';
         text.remove_prefix(1);
-        digits += TakeDigits(text, plain);
+        digitCount += TakeDigits(text, plain);
     }
-    if (!digits) return {};
+    if (!digitCount) return {};
 
     const bool hasExponent = text.starts_with('e') || text.starts_with('E');
     if (hasExponent) {
@@ -139,10 +141,10 @@ std::optional<T> ParseFloating(std::string_view text) {
     const auto error = std::from_chars(plain.data(), plain.data() + plain.size(), value).ec;
     if (error == std::errc()) return value;
 
-    // The number is out of range. If it's too close to 0, return 0. If it's too large, return std::nullopt.
+    // T can't hold the number. Return 0 if it's too close to 0, and std::nullopt if it's too large.
     const bool hasNegativeExponent = plain.find("e-") != plain.npos || plain.find("E-") != plain.npos;
-    const bool beginsWithZero = plain.find_first_not_of("-0") == plain.find('.');  // "0.000..."
-    const bool isCloseToZero = hasNegativeExponent || beginsWithZero;
+    const bool isBelowOne = plain.find_first_not_of("-0") == plain.find('.');  // "0.000..."
+    const bool isCloseToZero = hasNegativeExponent || isBelowOne;
     return isCloseToZero ? std::optional<T>(0) : std::nullopt;
 }
 
@@ -154,7 +156,7 @@ UChar32 NextCodePoint(std::string_view text, size_t& at) {
     const size_t begin = at;
     UChar32 c;
     U8_NEXT(text.data(), at, text.size(), c);
-    if (c < 0) at = begin + 1;
+    if (c < 0) at = begin + 1;  // U8_NEXT() may have moved on further
     return c;
 }
 
@@ -181,10 +183,10 @@ void AppendUtf8(std::string& out, char32_t c) {
 /// since nearly all text is ASCII.
 size_t SkipAscii(std::string_view text, size_t at) {
     while (at + 8 <= text.size()) {
-        uint64_t eight;
-        std::copy_n(text.data() + at, 8, reinterpret_cast<char*>(&eight));
+        uint64_t eightBytes;
+        std::copy_n(text.data() + at, 8, reinterpret_cast<char*>(&eightBytes));
         // Only bytes outside ASCII have their top bit set.
-        if (eight & 0x8080808080808080u) break;
+        if (eightBytes & 0x8080808080808080u) break;
         at += 8;
     }
     while (at < text.size() && static_cast<unsigned char>(text[at]) < 0x80) ++at;
@@ -244,6 +246,7 @@ std::string FormatTexts(std::string_view format, std::initializer_list<std::stri
             result += args.begin()[placeholder.index];
             format.remove_prefix(placeholder.length);
         } else {
+            // Copy an ordinary character, or the brace of a placeholder that has no argument.
             result += format[0];
             format.remove_prefix(1);
         }
@@ -334,6 +337,7 @@ std::string ReplaceAll(std::string_view text, std::string_view from, std::string
 }
 
 bool IsValidUtf8(std::string_view text) {
+    // ASCII is always valid, so check only the other characters.
     for (size_t i = SkipAscii(text, 0); i < text.size(); i = SkipAscii(text, i)) {
         if (NextCodePoint(text, i) < 0) return false;
     }
@@ -362,6 +366,7 @@ std::u16string ToUtf16(std::string_view utf8) {
     ForEachCodePoint(utf8, [&](char32_t c) {
         char16_t units[U16_MAX_LENGTH];
         size_t size = 0;
+        // "Unsafe" means unchecked. ForEachCodePoint() passes only valid code points.
         U16_APPEND_UNSAFE(units, size, c);
         result.append(units, size);
     });

@@ -11,7 +11,8 @@ template <typename T>
 constexpr std::string_view CompilersTypeName() {
     // The compiler's text for this function contains "[with T = engine::Lamp; ...]" or "[T = engine::Lamp]".
     constexpr std::string_view signature = __PRETTY_FUNCTION__;
-    constexpr size_t begin = signature.find("T = ") + 4;
+    constexpr std::string_view beforeName = "T = ";
+    constexpr size_t begin = signature.find(beforeName) + beforeName.size();
     return signature.substr(begin, signature.find_first_of(";]", begin) - begin);
 }
 

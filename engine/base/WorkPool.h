@@ -30,9 +30,10 @@ private:
 
     std::mutex m_mutex;
     /// Notified when work is queued, and when the pool is being destroyed.
-    std::condition_variable m_changed;
+    std::condition_variable m_wakeUp;
     std::deque<std::function<void()>> m_queue;
     std::vector<std::thread> m_threads;
+    /// The number of threads that wait for work.
     size_t m_idleThreads = 0;
     /// Set by the destructor: threads end instead of taking more work.
     bool m_ending = false;

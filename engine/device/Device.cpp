@@ -27,6 +27,7 @@ namespace {
 constexpr const char* Version = "1.0.0";
 constexpr int VersionCode = 1;
 
+/// Returns the kind of network that the device reports to the client. The setting "network" determines it.
 Reachability ReadReachability() {
     const std::string& network = Settings::Get().network;
     if (network == "none") return Reachability::None;
@@ -59,7 +60,7 @@ std::string Locale() {
         const char* value = std::getenv(variable);
         if (!value || !*value) continue;
 
-        // Remove the character set, as in "zh_CN.UTF-8".
+        // Remove the character set, as in "zh_CN.UTF-8". "C" and "POSIX" name no language.
         const std::string locale = Split(value, ".").front();
         const bool hasLanguage = locale != "C" && locale != "POSIX";
         if (hasLanguage) return locale;
@@ -67,6 +68,7 @@ std::string Locale() {
     return "en_US";
 }
 
+/// Returns the state of the computer's battery, as the system's files describe it.
 Battery ReadBattery() {
     namespace fs = std::filesystem;
     std::error_code error;
@@ -87,13 +89,15 @@ Battery ReadBattery() {
     return {};  // no battery
 }
 
+/// Returns the free disk space for persistent data, in bytes; 0 if the system can't tell.
 uint64_t ReadFreeDiskSpace() {
     struct statvfs status;
     if (statvfs(folders::Persistent().c_str(), &status) != 0) return 0;
     return static_cast<uint64_t>(status.f_bavail) * status.f_frsize;
 }
 
-/// Calls Device::onNoBrowser on the main thread. Can itself be called from any thread.
+/// Calls Device::onNoBrowser on the main thread, so that the client can tell the user. Can itself be called
+/// from any thread.
 void NotifyNoBrowser() {
     MainThreadQueue::Get().Queue([] {
         const auto onNoBrowser = Device::Get().onNoBrowser;
@@ -110,7 +114,7 @@ void ShowInBrowser(const std::string& url) {
         return;
     }
 
-    // Start() calls NotifyNoBrowser() only if xdg-open ran and failed, not if it's missing.
+    // If xdg-open is missing, Start() returns false. If it runs but fails, Start() calls NotifyNoBrowser().
     const bool hasStarted = programs::Start({"xdg-open", url}, NotifyNoBrowser);
     if (!hasStarted) NotifyNoBrowser();
 }
@@ -124,6 +128,7 @@ Device::Device()
       reachability(ReadReachability()),
       applicationVersion(Version),
       applicationVersionCode(VersionCode),
+      // These two are functions, because the values change while the client runs.
       battery(ReadBattery),
       freeDiskSpace(ReadFreeDiskSpace),
       openUrl(ShowInBrowser) {
@@ -148,7 +153,7 @@ Device& Device::Get() {
 
 std::string Device::UniqueId() const {
     // Ids that this process has created, by file path. An id must stay the same until the process ends, even
-    // if it can't be saved.
+    // if it can't be saved. The map is never destroyed, so that it can be used until then.
     static std::mutex mutex;
     static auto& createdIds = *new std::map<std::string, std::string>;
 

@@ -19,14 +19,14 @@ namespace {
 namespace fs = std::filesystem;
 
 /// Throws a FileError for the system call that has just failed.
-[[noreturn]] void Fail(const std::string& path) { throw FileError::FromErrno(errno, path); }
+[[noreturn]] void ThrowErrno(const std::string& path) { throw FileError::FromErrno(errno, path); }
 
 /// An open file. All functions throw a FileError if they fail, unless their comments say otherwise.
 class Descriptor {
 public:
     Descriptor(const std::string& path, int flags, unsigned mode = 0644)
         : m_path(path), m_number(open(path.c_str(), flags | O_CLOEXEC, mode)) {
-        if (m_number < 0) Fail(path);
+        if (m_number < 0) ThrowErrno(path);
     }
     ~Descriptor() {
         if (m_number >= 0) close(m_number);
@@ -39,13 +39,13 @@ public:
         for (;;) {
             const ssize_t count = read(m_number, buffer, size);
             if (count >= 0) return static_cast<size_t>(count);
-            if (errno != EINTR) Fail(m_path);
+            if (errno != EINTR) ThrowErrno(m_path);
         }
     }
     void Write(std::string_view bytes) const {
         while (!bytes.empty()) {
             const ssize_t count = write(m_number, bytes.data(), bytes.size());
-            if (count < 0 && errno != EINTR) Fail(m_path);
+            if (count < 0 && errno != EINTR) ThrowErrno(m_path);
             if (count > 0) bytes.remove_prefix(static_cast<size_t>(count));
         }
     }
@@ -53,7 +53,7 @@ public:
     void Close() {
         // Forget the number first: even if close() fails, the destructor mustn't call it again.
         const int number = std::exchange(m_number, -1);
-        if (close(number) != 0) Fail(m_path);
+        if (close(number) != 0) ThrowErrno(m_path);
     }
 
     /// Locks the file until it's closed or the process ends. If it's already locked, waits until it's free,
@@ -74,18 +74,18 @@ public:
         return own.st_ino == found.st_ino && own.st_dev == found.st_dev;
     }
     void Clear() const {
-        if (ftruncate(m_number, 0) != 0) Fail(m_path);
+        if (ftruncate(m_number, 0) != 0) ThrowErrno(m_path);
     }
     /// Throws the errors that Close() would throw, such as a full disk, but keeps the file open and locked.
     void ThrowCloseErrors() const {
         const int duplicate = dup(m_number);
-        if (duplicate < 0 || close(duplicate) != 0) Fail(m_path);
+        if (duplicate < 0 || close(duplicate) != 0) ThrowErrno(m_path);
     }
     /// Blocks until all contents are on the disk, if the file system supports that.
     void Flush() const {
         if (fdatasync(m_number) == 0) return;
         const bool isUnsupported = errno == EINVAL;
-        if (!isUnsupported) Fail(m_path);
+        if (!isUnsupported) ThrowErrno(m_path);
     }
     /// Keeps the file open until the process ends, even after this object has been destroyed.
     void KeepOpen() { m_number = -1; }
@@ -95,6 +95,7 @@ private:
     int m_number;
 };
 
+/// Creates the folders in which the file at `path` lies, if they are missing.
 void CreateFoldersAbove(const std::string& path) {
     const std::string folder = fs::path(path).parent_path();
     if (!folder.empty()) CreateFolder(folder);
@@ -108,10 +109,10 @@ public:
         CreateFoldersAbove(path);
         do {
             // All writers use the same temporary name, so the file of a killed writer is used again and
-            // doesn't stay behind. If the previous writer has renamed or removed the file while this one
-            // waited for the lock, open a new file.
+            // doesn't stay behind. O_NOFOLLOW: a link with this name could lead to any other file.
             m_file.emplace(m_temporaryPath, O_RDWR | O_CREAT | O_NOFOLLOW, mode);
             m_file->Lock();
+            // If the previous writer has renamed or removed the file in the meantime, open a new one.
         } while (!m_file->IsAt(m_temporaryPath));
     }
     ~ReplacementFile() {
@@ -121,8 +122,9 @@ public:
     /// Writes `bytes` and replaces the file at `path`. If `lasting` is true, even a power failure leaves
     /// either the complete old file or the complete new one.
     void Replace(std::string_view bytes, bool lasting) {
-        m_file->Clear();
+        m_file->Clear();  // a killed writer may have left its text there
         m_file->Write(bytes);
+        // Some file systems report a full disk only when a file is closed. Keep the old file in that case.
         m_file->ThrowCloseErrors();
         if (lasting) m_file->Flush();
         Rename(m_temporaryPath, m_path);
@@ -183,12 +185,13 @@ void Append(const std::string& path, std::string_view bytes) {
     CreateFoldersAbove(path);
     Descriptor file(path, O_WRONLY | O_CREAT | O_APPEND);
     file.Write(bytes);
-    file.Close();
+    file.Close();  // throws if the disk is full, unlike the destructor
 }
 
 bool Lock(const std::string& path) {
     CreateFoldersAbove(path);
-    Descriptor file(path, O_RDWR | O_CREAT, 0600);
+    constexpr unsigned OnlyForOwner = 0600;
+    Descriptor file(path, O_RDWR | O_CREAT, OnlyForOwner);
     const bool isLocked = file.Lock(/*wait=*/false);
     if (!isLocked) return false;
     // Closing the file would unlock it.
@@ -197,7 +200,7 @@ bool Lock(const std::string& path) {
 }
 
 void Rename(const std::string& from, const std::string& to) {
-    if (rename(from.c_str(), to.c_str()) != 0) Fail(to);
+    if (rename(from.c_str(), to.c_str()) != 0) ThrowErrno(to);
 }
 
 void CreateFolder(const std::string& path) {

@@ -62,6 +62,7 @@ std::string Data() {
     return UserFolder(DesktopFolder("XDG_DATA_HOME", ".local/share") / "ostrel");
 }
 
+/// Creates the folder if it doesn't exist, and returns its path.
 std::string CreateIfMissing(std::string folder) {
     try {
         files::CreateFolder(folder);
@@ -96,7 +97,8 @@ std::string Content() {
 std::string Persistent() { return CreateIfMissing(Data() + "/persistent"); }
 
 std::string Cache() {
-    if (!Settings::Get().data.empty()) return CreateIfMissing(Data() + "/cache");
+    const bool hasOwnDataFolder = !Settings::Get().data.empty();
+    if (hasOwnDataFolder) return CreateIfMissing(Data() + "/cache");
     return CreateIfMissing(UserFolder(DesktopFolder("XDG_CACHE_HOME", ".cache") / "ostrel"));
 }
 
@@ -112,6 +114,7 @@ std::string Private() {
 }
 
 bool HasFreeSpace() {
+    // Test each folder, because they may be on different disks.
     try {
         TestWriting(Persistent());
         TestWriting(Cache());
@@ -124,7 +127,6 @@ bool HasFreeSpace() {
 }
 
 bool Lock() {
-    // Only one client may use the folders at a time.
     try {
         const bool isLocked = files::Lock(Private() + "/in-use");
         if (!isLocked) return false;
@@ -133,7 +135,7 @@ bool Lock() {
         if (error.Code() != FileError::DiskFull) throw;
     }
 
-    // If the disk is full, empty the cache: files that must be kept are more important than cached downloads.
+    // Settings and accounts need the space more than cached downloads.
     if (!HasFreeSpace()) CatchAndLog("Emptying the cache", [] { files::Remove(Cache()); });
     return true;
 }

@@ -44,7 +44,8 @@ Classes& AllClasses() {
     return classes;
 }
 
-/// Loads the library with the stand-ins for Java classes, and lets it register them.
+/// Loads the library with the stand-ins for Java classes, and lets it register them. The client calls device
+/// SDKs through these classes, but this device has no Java.
 void LoadStandIns() {
     std::filesystem::path folder = Settings::Get().libraries;
     if (folder.empty()) folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
@@ -61,8 +62,9 @@ void LoadStandIns() {
         LogWarning("Can't load the device SDKs: {0}", dlerror());
 }
 
-/// Returns the class as an object with its static methods, or null if the class is unknown.
-JavaObject Find(const std::string& type) {
+/// Returns the stand-in for a Java class, which is an object with the static methods of that class. Returns
+/// null if there is none.
+JavaObject FindClass(const std::string& type) {
     static std::once_flag loaded;
     std::call_once(loaded, LoadStandIns);
 
@@ -80,14 +82,15 @@ void RegisterClass(const std::string& type, JavaObject::Methods methods) {
     classes.known[type] = JavaObject(type, std::move(methods));
 }
 
-bool HasClass(const std::string& type) { return static_cast<bool>(Find(type)); }
+bool HasClass(const std::string& type) { return static_cast<bool>(FindClass(type)); }
 
 JavaObject Construct(const std::string& type, const JavaArguments& arguments) {
     return As<JavaObject>(InvokeStatic(type, "new", arguments));
 }
 
+/// Calls a static method. Throws a JavaError if the class is unknown or has no such method.
 JavaValue InvokeStatic(const std::string& type, const std::string& method, const JavaArguments& arguments) {
-    const JavaObject found = Find(type);
+    const JavaObject found = FindClass(type);
     if (!found) throw JavaError("There is no Java class " + type);
     return found.Invoke(method, arguments);
 }

@@ -56,6 +56,7 @@ public:
 
     template <typename R = void, typename... Args>
     R Call(const std::string& method, const Args&... arguments) const;
+    /// Calls a Java method, or its stand-in. Throws a JavaError if the object is null or has no such method.
     JavaValue Invoke(const std::string& method, const JavaArguments& arguments) const;
 
 private:
@@ -92,6 +93,7 @@ JavaValue InvokeStatic(const std::string& type, const std::string& method, const
 /// called to add them.
 void RegisterClass(const std::string& type, JavaObject::Methods methods);
 
+/// Converts an argument for a Java method. Texts of all types, such as literals, become a `std::string`.
 template <typename T>
 JavaValue ToValue(const T& value) {
     if constexpr (std::is_convertible_v<T, std::string_view>)
@@ -100,6 +102,7 @@ JavaValue ToValue(const T& value) {
         return value;
 }
 
+/// Converts the result or an argument of a Java method to T. If T is void, ignores the value.
 template <typename T>
 T As(const JavaValue& value) {
     if constexpr (!std::is_void_v<T>) {

@@ -10,7 +10,7 @@
 
 namespace engine {
 
-JsonData ReadJsonFile(const std::string& path, const std::string& what) {
+JsonData ReadJsonFile(const std::string& path, const std::string& valuesName) {
     if (!files::Exists(path)) return JsonData::Object();
     try {
         JsonData values = JsonData::Parse(files::Read(path));
@@ -27,15 +27,15 @@ JsonData ReadJsonFile(const std::string& path, const std::string& what) {
     const std::string fileName = path.substr(path.rfind('/') + 1);
     LogError(
         "Can't read the file with the {0}. It was renamed to \"{1}.damaged\", and a new file will replace it",
-        what, fileName);
+        valuesName, fileName);
     return JsonData::Object();
 }
 
-JsonData ChangeJsonFile(const std::string& path, const std::string& what,
+JsonData ChangeJsonFile(const std::string& path, const std::string& valuesName,
                         const std::function<bool(JsonData& values)>& change) {
     JsonData values;
     const auto rewriteFile = [&]() -> std::optional<std::string> {
-        values = ReadJsonFile(path, what);
+        values = ReadJsonFile(path, valuesName);
         const bool hasChanged = change(values);
         if (!hasChanged) return std::nullopt;  // leaves the file as it is
         return values.Write();

@@ -9,9 +9,10 @@ namespace engine {
 
 namespace {
 
-constexpr const char* What = "preferences";
+/// What the log calls the values.
+constexpr const char* PreferencesName = "preferences";
 
-std::string File() { return folders::Private() + "/preferences.json"; }
+std::string PreferencesFile() { return folders::Private() + "/preferences.json"; }
 
 /// Sets or removes the values in `changes`. Returns whether that has changed `values`.
 bool ApplyChanges(const std::map<std::string, std::optional<JsonData>>& changes, JsonData& values) {
@@ -35,15 +36,16 @@ Preferences& Preferences::Get() {
 /// Reads the current user's file if it hasn't been read yet. Call this before each access, because the
 /// setting "user" may have changed. `m_mutex` must be locked.
 void Preferences::EnsureLoaded() {
-    const std::string path = File();
+    const std::string path = PreferencesFile();
     const bool isLoaded = path == m_path;
     if (isLoaded) return;
 
-    m_changes.clear();
-    m_values = ReadJsonFile(path, What);
+    m_changes.clear();  // they belong to the previous user
+    m_values = ReadJsonFile(path, PreferencesName);
     m_path = path;
 }
 
+/// Returns the value, or null if there is none or if it's of another kind. `m_mutex` must be locked.
 const JsonData* Preferences::Find(const std::string& key, JsonData::Kind kind) {
     EnsureLoaded();
     const JsonData* value = m_values.GetValue(key);
@@ -75,18 +77,19 @@ bool Preferences::Has(const std::string& key) {
     return m_values.Has(key);
 }
 
+/// Sets a value, or removes it if `value` is `std::nullopt`. Writes that to the file before it returns.
 void Preferences::Change(const std::string& key, std::optional<JsonData> value) {
     std::lock_guard lock(m_mutex);
     EnsureLoaded();
     m_changes[key] = std::move(value);
 
-    // Write all changes that aren't in the file yet, not only this one.
+    // Also write earlier changes that couldn't be saved, for example because the disk was full.
     const auto applyChanges = [this](JsonData& values) { return ApplyChanges(m_changes, values); };
     try {
-        m_values = ChangeJsonFile(m_path, What, applyChanges);
+        m_values = ChangeJsonFile(m_path, PreferencesName, applyChanges);
         m_changes.clear();
     } catch (const FileError& error) {
-        LogError("Can't save the {0}: {1}", What, error.what());
+        LogError("Can't save the {0}: {1}", PreferencesName, error.what());
         // The changes still apply until the client ends.
         ApplyChanges(m_changes, m_values);
     }

@@ -38,9 +38,7 @@ public:
 private:
     Preferences() = default;
 
-    /// Returns the value, or null if there is none or if it's of another kind.
     const JsonData* Find(const std::string& key, JsonData::Kind kind);
-    /// Sets a value, or removes it if `value` is `std::nullopt`.
     void Change(const std::string& key, std::optional<JsonData> value);
     void EnsureLoaded();
 

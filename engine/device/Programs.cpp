@@ -22,7 +22,7 @@ namespace {
 constexpr int NoOutput = -1;
 
 /// Starts a program and returns its process id, or 0 if that fails. Its standard output goes to the file
-/// descriptor `output`, unless that's NoOutput.
+/// descriptor `output`, and its error messages appear among the client's own. NoOutput discards both.
 pid_t Spawn(std::vector<std::string>& command, int output) {
     std::vector<char*> arguments;
     for (std::string& word : command) arguments.push_back(word.data());
@@ -51,64 +51,67 @@ pid_t Spawn(std::vector<std::string>& command, int output) {
 
 }  // namespace
 
-bool Start(std::vector<std::string> command, std::function<void()> failed) {
+bool Start(std::vector<std::string> command, std::function<void()> onFailure) {
     const pid_t process = Spawn(command, NoOutput);
     if (!process) return false;
 
-    const auto waitForEnd = [process, failed = std::move(failed)] {
+    // The thread also prevents the ended program from staying behind as a zombie.
+    const auto waitForEnd = [process, onFailure = std::move(onFailure)] {
         int status = 0;
         const bool hasEnded = waitpid(process, &status, 0) == process;
         const bool hasFailed = hasEnded && status != 0;
-        if (hasFailed && failed) failed();
+        if (hasFailed && onFailure) onFailure();
     };
     std::thread(waitForEnd).detach();
     return true;
 }
 
+/// Starts the program. If that's impossible, Result() will report that the program has failed.
 Process::Process(std::vector<std::string> command) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return;
     const int readEnd = ends[0], writeEnd = ends[1];
 
-    m_process = Spawn(command, writeEnd);
-    // The program has its own copy of the write end. As long as another one is open, the output has no end.
+    m_processId = Spawn(command, writeEnd);
+    // The program has its own copy of the write end. While another one is open, reading finds no end.
     close(writeEnd);
-    m_output = readEnd;
+    m_outputPipe = readEnd;
 }
 
+/// Kills the program if it's still running.
 Process::~Process() {
-    if (m_output >= 0) close(m_output);
-    if (!m_process) return;
-    kill(m_process, SIGKILL);
+    if (m_outputPipe >= 0) close(m_outputPipe);
+    if (!m_processId) return;
+    kill(m_processId, SIGKILL);
     // Without this call, the system would keep the ended process as a zombie.
-    waitpid(m_process, nullptr, 0);
+    waitpid(m_processId, nullptr, 0);
 }
 
 /// Reads the program's output. Returns true once the program has ended. Blocks until then if `waits` is true.
 bool Process::ReadOutput(bool waits) {
-    while (m_output >= 0) {
+    while (m_outputPipe >= 0) {
         if (!waits) {
-            pollfd output{.fd = m_output, .events = POLLIN, .revents = 0};
+            pollfd output{.fd = m_outputPipe, .events = POLLIN, .revents = 0};
             const bool canRead = poll(&output, 1, /*timeout=*/0) > 0;
             if (!canRead) return false;
         }
 
         char buffer[4096];
-        const ssize_t count = read(m_output, buffer, sizeof buffer);
+        const ssize_t count = read(m_outputPipe, buffer, sizeof buffer);
         if (count > 0) {
             m_result.output.append(buffer, static_cast<size_t>(count));
         } else {  // the end of the output
-            close(m_output);
-            m_output = -1;
+            close(m_outputPipe);
+            m_outputPipe = -1;
         }
     }
 
-    if (!m_process) return true;
+    if (!m_processId) return true;  // it couldn't be started, or this function has already noticed its end
     // A program can close its output and go on running.
     int status = 0;
-    const bool isRunning = waitpid(m_process, &status, waits ? 0 : WNOHANG) == 0;
+    const bool isRunning = waitpid(m_processId, &status, waits ? 0 : WNOHANG) == 0;
     if (isRunning) return false;
-    m_process = 0;
+    m_processId = 0;
     m_result.succeeded = WIFEXITED(status) && WEXITSTATUS(status) == 0;
     return true;
 }

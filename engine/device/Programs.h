@@ -13,8 +13,8 @@ namespace engine::programs {
 
 /// Starts a program without waiting for its end. `command`: the program's name, which is searched in PATH,
 /// followed by its arguments. If the program can't be started, logs that and returns false. If the program is
-/// killed or ends with an exit code other than 0, `failed` is called on another thread.
-bool Start(std::vector<std::string> command, std::function<void()> failed = nullptr);
+/// killed or ends with an exit code other than 0, `onFailure` is called on another thread.
+bool Start(std::vector<std::string> command, std::function<void()> onFailure = nullptr);
 
 struct ProcessResult {
     /// Whether the program has run and ended with exit code 0.
@@ -39,9 +39,9 @@ private:
     bool ReadOutput(bool waits);
 
     /// Process id, or 0 if the program couldn't be started or has ended.
-    int m_process = 0;
+    int m_processId = 0;
     /// The pipe from which the program's output is read, or -1 if there is no more output.
-    int m_output = -1;
+    int m_outputPipe = -1;
     ProcessResult m_result;
 };
 /// Runs a program, blocks until it has ended, and returns its result.

@@ -16,6 +16,7 @@ std::unique_ptr<ProtectedStore>& TheStore() {
     return store;
 }
 
+/// What the log calls the values.
 constexpr const char* StoreName = "protected values";
 
 std::string ProtectedFile() { return folders::Private() + "/protected.json"; }
@@ -26,7 +27,8 @@ ProtectedStore& ProtectedStore::Get() {
     std::unique_ptr<ProtectedStore>& store = TheStore();
     if (store) return *store;
 
-    // Use the desktop's secret service if it's running and unlocked, or else a file.
+    // Use the desktop's secret service if it's running and unlocked, or else a file. LockableStore also
+    // copies to the service what an earlier start has written to that file.
     if (std::unique_ptr<ProtectedStore> service = SecretServiceStore::Open())
         store = std::make_unique<LockableStore>(std::move(service));
     else
@@ -45,6 +47,7 @@ std::optional<std::string> MemoryStore::Read(const std::string& key) {
 std::optional<std::string> FileStore::Read(const std::string& key) {
     const JsonData values = ReadJsonFile(ProtectedFile(), StoreName);
     const JsonData* value = values.GetValue(key);
+    // Remove() leaves a null in the file.
     if (!value || !value->IsString()) return std::nullopt;
     return value->AsText();
 }
@@ -67,8 +70,10 @@ void FileStore::Remove(const std::string& key) {
     ChangeJsonFile(ProtectedFile(), StoreName, setNull);
 }
 
+/// Applies the changes to the service that were made while it was locked. The file with these changes stays
+/// until the next Write() or Remove(), because the service may be locked again at the next start.
 LockableStore::LockableStore(std::shared_ptr<ProtectedStore> service) : m_service(std::move(service)) {
-    // While the service was locked, the client has stored its changes in the file of FileStore.
+    // While the service was locked, FileStore has written the changes to its file.
     const auto applyFileToService = [&] {
         const JsonData values = ReadJsonFile(ProtectedFile(), StoreName);
         for (const auto& [key, value] : values.Members()) {

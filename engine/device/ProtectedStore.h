@@ -12,8 +12,8 @@ class ProtectedStore {
 public:
     virtual ~ProtectedStore() = default;
 
-    /// Returns the store to use: the desktop's secret service if it's running and unlocked, or else a file
-    /// that only its owner can read.
+    /// Returns the store to use, which the first call chooses: the desktop's secret service if it's running
+    /// and unlocked, or else a file that only its owner can read.
     static ProtectedStore& Get();
     /// Makes Get() return another store. Null restores the device's own store.
     static void Replace(std::unique_ptr<ProtectedStore> store);

@@ -39,14 +39,16 @@ void Input::SetKey(ui::KeyCode key, bool down, uint32_t modifiers, char32_t char
     }
 }
 
+/// Presses or releases a button in the next frame.
 void Input::SetNamedButton(const std::string& button, bool down) {
     (down ? m_nextButtons.down : m_nextButtons.up).insert(button);
 }
 
 namespace {
 
-/// Updates the state of keys or buttons for a new frame. A key that was pressed and released since the last
-/// frame is in both `down` and `up`, and stays in `held` until the next frame.
+/// Updates the state of keys or buttons for a new frame. `nextDown` and `nextUp`: those that were pressed or
+/// released since the last frame. A key that was pressed and released again is then in both `down` and `up`,
+/// and stays in `held` until the next frame.
 template <typename Set>
 void Advance(Set& held, Set& down, Set& up, Set& nextDown, Set& nextUp) {
     const bool isUnchanged = down.empty() && up.empty() && nextDown.empty() && nextUp.empty();
@@ -57,7 +59,7 @@ void Advance(Set& held, Set& down, Set& up, Set& nextDown, Set& nextUp) {
 
     down.clear();
     for (const auto& key : nextDown) {
-        // A key that is held already only repeats.
+        // The system also reports a key as pressed while it's held. Ignore these repetitions.
         const bool isNewPress = held.insert(key).second;
         if (isNewPress) down.insert(key);
     }
@@ -66,6 +68,7 @@ void Advance(Set& held, Set& down, Set& up, Set& nextDown, Set& nextUp) {
     for (const auto& key : nextUp) {
         if (!held.contains(key)) continue;
         up.insert(key);
+        // A key that was also pressed in this frame stays in `held` until the next one.
         if (!down.contains(key)) held.erase(key);
     }
 
@@ -76,12 +79,12 @@ void Advance(Set& held, Set& down, Set& up, Set& nextDown, Set& nextUp) {
 }  // namespace
 
 void Input::BeginFrame() {
-    ScriptedInput::BeginFrame();
+    ScriptedInput::BeginFrame();  // updates MousePosition(), touches and typed text
     Advance(m_held, m_down, m_up, m_nextDown, m_nextUp);
     Advance(m_buttons.held, m_buttons.down, m_buttons.up, m_nextButtons.down, m_nextButtons.up);
 
-    m_mouseMovement = MousePosition() - m_mouse;
-    m_mouse = MousePosition();
+    m_mouseMovement = MousePosition() - m_lastMousePosition;
+    m_lastMousePosition = MousePosition();
 }
 
 namespace input {

@@ -66,7 +66,7 @@ public:
 
     // --- Supplying input
 
-    /// Presses or releases a key. A press also types `character`, unless it's 0.
+    /// Presses or releases a key in the next frame. A press also types `character`, unless it's 0.
     void SetKey(ui::KeyCode key, bool down, uint32_t modifiers = ui::NoModifier,
                 char32_t character = 0) override;
     void SetNamedButton(const std::string& button, bool down);
@@ -92,8 +92,8 @@ private:
     std::map<std::string, float, std::less<>> m_axes;
     std::vector<std::string> m_controllers;
     std::map<TrackedNode, std::optional<TrackedPose>> m_tracked;
-    /// Position of the mouse in this frame, and how far it has moved since the last one.
-    Vector2 m_mouse, m_mouseMovement;
+    /// Position of the mouse at the last BeginFrame(), and how far it had moved since the frame before.
+    Vector2 m_lastMousePosition, m_mouseMovement;
 };
 
 namespace input {

@@ -59,7 +59,8 @@ int StartTextInputOnClick(void*, SDL_Event* event) {
 bool InitTextInput() {
     // Let the input method itself show the text that is being composed, because text fields don't.
     SDL_SetHint(SDL_HINT_IME_INTERNAL_EDITING, "1");
-    // With an on-screen keyboard, don't turn text input on at each click: that would open the keyboard.
+    // Turn text input on at each click, because the click may select a text field. Don't do that if there is
+    // an on-screen keyboard: each click would open it.
     if (!SDL_HasScreenKeyboardSupport()) SDL_AddEventWatch(StartTextInputOnClick, nullptr);
     return true;
 }
@@ -67,7 +68,7 @@ bool InitTextInput() {
 }  // namespace
 
 void UpdateInputMethod() {
-    [[maybe_unused]] static const bool isPrepared = InitTextInput();  // only at the first call
+    [[maybe_unused]] static const bool isPrepared = InitTextInput();  // runs only once
 
     if (ui::EventSystem::IsTyping()) {
         // Tell the input method where to show its suggestions, but only when that has changed.

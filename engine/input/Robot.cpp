@@ -35,8 +35,8 @@ constexpr double LookPause = 0.25;
 
 struct Verb {
     std::string_view name;
-    /// How many numbers must follow the object's name: either `numbers` or `mostNumbers`.
-    size_t numbers = 0, mostNumbers = numbers;
+    /// How many numbers must follow the object's name: either `fewestNumbers` or `mostNumbers`.
+    size_t fewestNumbers = 0, mostNumbers = fewestNumbers;
 };
 constexpr Verb Verbs[] = {{"wait"},      {"press"},   {"always"},  {"hold", 1, 3}, {"key", 1},
                           {"type"},      {"drag", 2}, {"turn", 2}, {"move", 3},    {"aim"},
@@ -65,6 +65,7 @@ bool CanBeSeen(const SceneObject& object) {
     return true;
 }
 
+/// Returns the position of the centre of an object on a canvas, in pixels of the screen.
 Vector2 ScreenCentre(const SceneObject& object) {
     const RectangleTransform& rectangle = *RectangleTransform::Of(object);
     const Vector2 centre = rectangle.Rect().Centre();
@@ -92,7 +93,7 @@ std::optional<Vector2> FindOnScreen(const SceneObject& object) {
 template <typename Visit>
 void EachNamed(const std::string& name, Visit&& visit) {
     const std::string lastName = name.substr(name.rfind('/') + 1);
-    Scenes::Get().Walk(false, [&](SceneObject& object) {
+    Scenes::Get().Walk(/*withInactive=*/false, [&](SceneObject& object) {
         // Comparing the last name is fast, and rules out most objects.
         if (object.Name() != lastName) return;
         const std::string path = "/" + PathOf(object);
@@ -106,8 +107,9 @@ void EachNamed(const std::string& name, Visit&& visit) {
 /// Returns whether one of the two objects contains the other.
 bool OnSameBranch(const SceneObject& a, const SceneObject& b) { return a.IsWithin(b) || b.IsWithin(a); }
 
-/// Returns what a pointer at `position` hits: `object` itself, the object that covers it, or null. Canvases
-/// are hit before objects in the world. Invisible graphics cover nothing.
+/// Returns what a pointer at `position` hits: `object` itself, the object that covers it, or null. A hit on a
+/// part of `object`, such as a button's label, or on one of its parents counts as `object`. Canvases are hit
+/// before objects in the world. Invisible graphics cover nothing.
 const SceneObject* PointerTarget(const SceneObject& object, Vector2 position) {
     std::vector<RaycastResult> hits;
     PointerData pointer;
@@ -202,18 +204,19 @@ std::string_view DescribeMissingNumbers(size_t expected) {
 
 }  // namespace
 
-Robot::Robot(std::string_view script, std::string_view usual) {
+Robot::Robot(std::string_view script, std::string_view usualSteps) {
     const size_t firstLineEnd = std::min(script.find('\n'), script.size());
     // A script whose first line is "alone" runs without the usual steps.
     const bool isAlone = Trim(script.substr(0, firstLineEnd)) == "alone";
     if (isAlone) {
         ParseScript(script.substr(firstLineEnd));
     } else {
-        ParseScript(usual);
+        ParseScript(usualSteps);
         ParseScript(script);
     }
 }
 
+/// Appends the steps of a script. Throws an InvalidArgumentError if a line isn't a valid step.
 void Robot::ParseScript(std::string_view script) {
     int lineNumber = 0;
     for (const std::string& text : Split(script, "\n")) {
@@ -222,15 +225,16 @@ void Robot::ParseScript(std::string_view script) {
         if (line.empty() || line.front() == '#') continue;
 
         ScriptStep step = ParseStep(line, lineNumber);
-        // "always" steps before all others apply from the beginning.
+        // "always" steps before all others apply from the beginning, later ones when the robot reaches them.
         const bool appliesAtOnce = step.verb == "always" && m_steps.empty();
         if (appliesAtOnce)
-            m_always.push_back(step.name);
+            m_alwaysNames.push_back(step.name);
         else
             m_steps.push_back(std::move(step));
     }
 }
 
+/// Converts a line of the script to a step. Throws an InvalidArgumentError if it isn't valid.
 Robot::ScriptStep Robot::ParseStep(std::string_view line, int lineNumber) {
     const auto refuse = [&](std::string_view reason) {
         throw InvalidArgumentError(Format("robot: line {0}: {1}: {2}", lineNumber, line, reason));
@@ -251,9 +255,10 @@ Robot::ScriptStep Robot::ParseStep(std::string_view line, int lineNumber) {
         if (!number) break;
         step.numbers.push_back(*number);
     }
+    // "hold" has either one number or three, but not two.
     const bool hasAllNumbers =
-        step.numbers.size() == verb->numbers || step.numbers.size() == verb->mostNumbers;
-    if (!hasAllNumbers) refuse(DescribeMissingNumbers(verb->numbers));
+        step.numbers.size() == verb->fewestNumbers || step.numbers.size() == verb->mostNumbers;
+    if (!hasAllNumbers) refuse(DescribeMissingNumbers(verb->fewestNumbers));
 
     if (step.verb == "key" && !KeyNamed(step.name)) refuse("there is no such key");
     return step;
@@ -264,41 +269,45 @@ void Robot::Update() {
     if (!input) return;
     const double now = Application::Get().clock.UnscaledTime();
 
-    // A press for an "always" step comes first, but doesn't interrupt a step that has found its object.
-    const bool canInterrupt = m_frame == 0 && !m_alwaysPress;
+    // A press for an "always" step comes first, but doesn't interrupt a step that has found its object:
+    // `m_stepFrame` is above 0 then.
+    const bool canInterrupt = m_stepFrame == 0 && !m_alwaysPress;
     if (canInterrupt) CheckAlwaysSteps(now);
     if (m_alwaysPress) {
         const bool isPressDone = RunStep(*m_alwaysPress, *input);
         if (!isPressDone) return;
         m_alwaysPress.reset();
-        m_frame = 0;
+        m_stepFrame = 0;
     }
 
     if (Done()) return;
-    const bool isNewStep = m_stepTime < 0;
-    if (isNewStep) m_stepTime = now;
+    const bool isNewStep = m_stepBegin < 0;
+    if (isNewStep) m_stepBegin = now;
     const bool isStepDone = RunStep(m_steps.front(), *input);
     if (isStepDone) {
         m_steps.pop_front();
-        m_stepTime = -1;
-        m_frame = 0;
+        m_stepBegin = -1;
+        m_stepFrame = 0;
     } else {
         // In frame 0, the step is still searching for its object.
-        const bool hasTimedOut = m_frame == 0 && now - m_stepTime > StepTimeout;
+        const bool hasTimedOut = m_stepFrame == 0 && now - m_stepBegin > StepTimeout;
         if (hasTimedOut) Fail("isn't possible: " + WhyUnreachable(m_steps.front().name));
     }
 }
 
+/// Looks for the objects of the "always" steps, which the robot presses whenever that's possible. If it finds
+/// one, sets `m_alwaysPress` and `m_pressPosition`, so that this press comes before the current step.
 void Robot::CheckAlwaysSteps(double now) {
-    if (m_always.empty() || now - m_lastAlwaysCheck < LookPause) return;
+    if (m_alwaysNames.empty() || now - m_lastAlwaysCheck < LookPause) return;
     m_lastAlwaysCheck = now;
-    for (const std::string& name : m_always) {
+    for (const std::string& name : m_alwaysNames) {
         if (!CanPress(name, now, m_pressPosition)) continue;
         m_alwaysPress = {.line = NotInScript, .verb = "press", .name = name, .rest = "", .numbers = {}};
         return;
     }
 }
 
+/// Returns whether an object with this name is visible.
 bool Robot::Sees(const std::string& name, double now) {
     // Checking is slow. If the object was hidden a moment ago, don't check it again yet.
     double& hiddenUntil = m_hiddenUntil[name];
@@ -306,7 +315,8 @@ bool Robot::Sees(const std::string& name, double now) {
 
     bool isSeen = false;
     EachNamed(name, [&](const SceneObject& object, Vector2 position) {
-        // IsVisible() doesn't notice when something on an overlay canvas covers an object below that canvas.
+        // Overlay canvases are drawn over everything else. IsVisible() doesn't notice if they cover an object
+        // that isn't on one itself, so ask what a pointer hits there.
         const SceneObject* cover = eyes::IsOnOverlay(object) ? nullptr : PointerTarget(object, position);
         const bool isBelowOverlay = cover && eyes::IsOnOverlay(*cover);
         if (isBelowOverlay) return;
@@ -319,6 +329,8 @@ bool Robot::Sees(const std::string& name, double now) {
     return isSeen;
 }
 
+/// Returns whether an object with this name is visible and a pointer can reach it. If a pointer can, sets
+/// `position` to the object's position on the screen.
 bool Robot::CanPress(const std::string& name, double now, Vector2& position) {
     // Checking is slow. If the object was hidden a moment ago, don't check it again yet.
     double& hiddenUntil = m_hiddenUntil[name];
@@ -328,7 +340,7 @@ bool Robot::CanPress(const std::string& name, double now, Vector2& position) {
     if (!reachable) return false;
     position = reachable->position;
 
-    // An object in the world needs no further check. One without visible graphics may still receive touches.
+    // On a canvas, the user must see the object, unless it has no graphics and only receives touches.
     const SceneObject& object = *reachable->object;
     const bool canPress =
         !Canvas::FindAbove(&object) || eyes::HasNoGraphics(object) || eyes::IsVisible(object);
@@ -340,12 +352,15 @@ void Robot::End() {
     if (!Done()) Fail("wasn't finished before the client ended");
 }
 
+/// Ends the script because of its current step. That step is deleted, so the caller must not use it
+/// afterwards.
 void Robot::Fail(std::string_view reason) {
     const ScriptStep& step = m_steps.front();
     m_failure = Format("robot: line {0}: {1} {2} {3}", step.line, step.verb, step.name, reason);
     m_steps.clear();
 }
 
+/// Runs a step for one frame. Returns whether the step is done.
 bool Robot::RunStep(const ScriptStep& step, ScriptedInput& input) {
     if (step.verb == "list") {
         std::fputs(ListControls().c_str(), stdout);
@@ -354,7 +369,7 @@ bool Robot::RunStep(const ScriptStep& step, ScriptedInput& input) {
     if (step.verb == "picture") return SavePicture(step);
     if (step.verb == "wait") return Sees(step.name, Application::Get().clock.UnscaledTime());
     if (step.verb == "always") {
-        m_always.push_back(step.name);
+        m_alwaysNames.push_back(step.name);
         return true;
     }
     if (step.verb == "key") return HoldKey(step, input);
@@ -363,9 +378,11 @@ bool Robot::RunStep(const ScriptStep& step, ScriptedInput& input) {
     return needsHeadset ? RunHeadsetStep(step) : RunPointerStep(step, input);
 }
 
+/// Saves a picture of the screen. If that fails, ends the script and returns false.
 bool Robot::SavePicture(const ScriptStep& step) {
+    const std::string& filePath = step.name;
     try {
-        render::SaveScreenshot(step.name);
+        render::SaveScreenshot(filePath);
     } catch (const std::exception& error) {
         Fail(Format("isn't possible: {0}", error.what()));
         return false;
@@ -373,14 +390,15 @@ bool Robot::SavePicture(const ScriptStep& step) {
     return true;
 }
 
+/// Presses a key in the first frame of the step. Returns true when its time is over and the key is released.
 bool Robot::HoldKey(const ScriptStep& step, ScriptedInput& input) {
     const double now = Application::Get().clock.UnscaledTime();
-    const bool isPressed = m_frame > 0;
+    const bool isPressed = m_stepFrame > 0;
     if (!isPressed) {
         m_pressTime = now;
         input.SetKey(*KeyNamed(step.name), /*down=*/true);
     }
-    ++m_frame;
+    ++m_stepFrame;
 
     const float seconds = step.numbers[0];
     const bool keepsHolding = now - m_pressTime < seconds;
@@ -391,6 +409,8 @@ bool Robot::HoldKey(const ScriptStep& step, ScriptedInput& input) {
 
 // --- Steps that need a headset
 
+/// Runs "turn", "move", "aim", "button" or "hands" for one frame. Returns whether the step is done. A step
+/// that isn't possible is never done, so that it times out.
 bool Robot::RunHeadsetStep(const ScriptStep& step) {
     SimulatedHeadset* headset = SimulatedHeadset::Current();
     if (!headset) return false;
@@ -401,7 +421,7 @@ bool Robot::RunHeadsetStep(const ScriptStep& step) {
     }
     if (step.verb == "button") return HoldControllerButton(step);
 
-    // The other steps name the head or a hand.
+    // The other steps name the head or a hand. "aim" then names the object to point at, in `rest`.
     const auto node = EnumByName<TrackedNode>(step.name);
     if (!node) return false;
 
@@ -414,28 +434,30 @@ bool Robot::RunHeadsetStep(const ScriptStep& step) {
     }
 
     // Turn or move only once, in the step's first frame.
-    if (m_frame == 0) {
-        const std::vector<float>& n = step.numbers;
+    if (m_stepFrame == 0) {
+        const std::vector<float>& numbers = step.numbers;
         if (step.verb == "turn")
-            headset->TurnHead({n[0], n[1]});
+            headset->TurnHead({numbers[0], numbers[1]});
         else
-            headset->Move(*node, {n[0], n[1], n[2]});
+            headset->Move(*node, {numbers[0], numbers[1], numbers[2]});
     }
-    ++m_frame;
+    ++m_stepFrame;
     // The camera follows the head some frames later. Wait for it, because the next step looks for objects in
     // the camera's view.
     constexpr int FramesToFollow = 4;
-    return m_frame > FramesToFollow;
+    return m_stepFrame > FramesToFollow;
 }
 
+/// Presses a controller's button in the first frame of the step. Returns true when its time is over and the
+/// button is released.
 bool Robot::HoldControllerButton(const ScriptStep& step) {
     const double now = Application::Get().clock.UnscaledTime();
-    const bool isPressed = m_frame > 0;
+    const bool isPressed = m_stepFrame > 0;
     if (!isPressed) {
         m_pressTime = now;
         Input::Get().SetNamedButton(step.name, /*down=*/true);
     }
-    ++m_frame;
+    ++m_stepFrame;
 
     const float seconds = step.numbers[0];
     const bool keepsHolding = now - m_pressTime < seconds;
@@ -446,46 +468,46 @@ bool Robot::HoldControllerButton(const ScriptStep& step) {
 
 // --- Steps that press an object
 
-/// Spreads the step over several frames, as a user would: the pointer moves to the object in frame 1, then
-/// presses and releases it. After that, a "type" step types its text.
+/// Runs a "press", "hold", "type" or "drag" step over several frames, as a user would: the pointer moves to
+/// the object in frame 1, then presses and releases it. After that, a "type" step types its text.
 bool Robot::RunPointerStep(const ScriptStep& step, ScriptedInput& input) {
     const double now = Application::Get().clock.UnscaledTime();
     const bool isForAlwaysStep = step.line == NotInScript;
-    if (m_frame == 0) {
+    if (m_stepFrame == 0) {
         // For an "always" step, CheckAlwaysSteps() has already found the object.
         if (!isForAlwaysStep && !CanPress(step.name, now, m_pressPosition)) return false;
         input.MoveMouse(m_pressPosition);
     }
-    ++m_frame;
+    ++m_stepFrame;
     if (step.verb == "drag") return Drag(step, input);
 
-    if (m_frame == PressFrame) {
-        // If the object has moved or is covered now, start again: its window may still be opening. Only a
-        // press for an "always" step ends here. CheckAlwaysSteps() can start it again.
+    if (m_stepFrame == PressFrame) {
+        // If the object has moved or is covered now, start again: its window may still be opening. A press
+        // for an "always" step ends instead, because CheckAlwaysSteps() keeps looking for its object.
         const std::optional<ReachableObject> reachable = FindReachable(step.name);
         const bool hasMoved = !reachable || (reachable->position - m_pressPosition).Length() > 1;
         if (hasMoved) {
-            m_frame = 0;
+            m_stepFrame = 0;
             return isForAlwaysStep;
         }
         m_pressTime = now;
         input.PressButton();
     }
 
-    if (m_frame == ReleaseFrame) {
+    if (m_stepFrame == ReleaseFrame) {
         // The last number of a "hold" step is its duration. With three numbers, the first two are the way to
         // drag the object.
         const bool keepsHolding = step.verb == "hold" && now - m_pressTime < step.numbers.back();
         if (keepsHolding) {
             if (step.numbers.size() == 3)
                 input.MoveMouse(m_pressPosition + Vector2{step.numbers[0], step.numbers[1]});
-            m_frame = ReleaseFrame - 1;  // so that the next frame is this one again
+            m_stepFrame = ReleaseFrame - 1;  // come here again in the next frame
         } else {
             input.ReleaseButton();
         }
     }
 
-    if (m_frame == TypeFrame && step.verb == "type") {
+    if (m_stepFrame == TypeFrame && step.verb == "type") {
         const bool canType = TypeText(step, input);
         if (!canType) return false;
         // Don't use `step` from here on: TypeText() may have moved it by adding steps.
@@ -496,26 +518,30 @@ bool Robot::RunPointerStep(const ScriptStep& step, ScriptedInput& input) {
     const EventSystem* system = EventSystem::Current();
     const double clickDelay = system && system->ActiveModule() ? system->ActiveModule()->ClickDelay() : 0;
     const bool waitsForClick = clickDelay > 0 && now - m_pressTime < 2 * clickDelay;
-    if (waitsForClick) m_frame = std::min(m_frame, DoneFrame - 1);
-    return m_frame == DoneFrame;
+    if (waitsForClick) m_stepFrame = std::min(m_stepFrame, DoneFrame - 1);
+    return m_stepFrame == DoneFrame;
 }
 
+/// Drags the object under the pointer over several frames. Returns whether the step is done.
 bool Robot::Drag(const ScriptStep& step, ScriptedInput& input) {
     const Vector2 way{step.numbers[0], step.numbers[1]};
     // In a headset, the press takes effect some frames later. Keep the pointer still until then, so that the
     // drag begins at the right place.
-    const int lastStillFrame = SimulatedHeadset::Current() ? 6 : PressFrame;
+    constexpr int HeadsetPressFrame = 6;
+    const int lastStillFrame = SimulatedHeadset::Current() ? HeadsetPressFrame : PressFrame;
     const int releaseFrame = lastStillFrame + DragFrames + 1;
 
-    if (m_frame == PressFrame) input.PressButton();
-    if (m_frame > lastStillFrame) {
-        const float share = Clamp01(static_cast<float>(m_frame - lastStillFrame) / DragFrames);
+    if (m_stepFrame == PressFrame) input.PressButton();
+    if (m_stepFrame > lastStillFrame) {
+        const float share = Clamp01(static_cast<float>(m_stepFrame - lastStillFrame) / DragFrames);
         input.MoveMouse(m_pressPosition + way * share);
     }
-    if (m_frame == releaseFrame) input.ReleaseButton();
-    return m_frame == releaseFrame + 1;
+    if (m_stepFrame == releaseFrame) input.ReleaseButton();
+    return m_stepFrame == releaseFrame + 1;
 }
 
+/// Types the text of a "type" step into the selected text field. If that's impossible, ends the script and
+/// returns false.
 bool Robot::TypeText(const ScriptStep& step, ScriptedInput& input) {
     if (TypeOnScreenKeyboard(step)) return true;
 
@@ -524,16 +550,18 @@ bool Robot::TypeText(const ScriptStep& step, ScriptedInput& input) {
         Fail("needs keys that the keyboard doesn't show");
         return false;
     }
-    input.TypeKey(KeyCode::End);
+    input.TypeKey(KeyCode::End);  // moves the cursor behind the field's text
     input.Type(step.rest);
     return true;
 }
 
+/// If an on-screen keyboard is visible, adds a "press" step for each letter of the text and returns true.
 bool Robot::TypeOnScreenKeyboard(const ScriptStep& step) {
     // On the on-screen keyboard, each key's object is named after its letter.
     const auto keyOf = [](char32_t letter) {
         return letter == U' ' ? "Space" : ToUtf8(std::u32string(1, letter));
     };
+    // If the first letter's key isn't visible, no on-screen keyboard is open that could type the text.
     const std::u32string letters = ToCodePoints(step.rest);
     if (letters.empty() || !FindReachable(keyOf(letters.front()))) return false;
 
@@ -549,8 +577,8 @@ bool Robot::TypeOnScreenKeyboard(const ScriptStep& step) {
 
 std::string Robot::ListControls() {
     std::string lines;
-    for (Canvas* canvas : Canvas::Roots())
-        canvas->Owner().Walk(false, [&](SceneObject& object) { lines += DescribeControl(object); });
+    const auto addLine = [&](const SceneObject& object) { lines += DescribeControl(object); };
+    for (Canvas* canvas : Canvas::Roots()) canvas->Owner().Walk(/*withInactive=*/false, addLine);
     return lines;
 }
 

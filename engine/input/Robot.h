@@ -42,11 +42,11 @@ class ScriptedInput;
 /// Failure() says what was in the way.
 class Robot {
 public:
-    /// Reads the script. `usual`: steps to run before it, unless the script's first line is "alone". Throws
-    /// an InvalidArgumentError that names the first line that isn't a valid step.
-    explicit Robot(std::string_view script, std::string_view usual = {});
+    /// Reads the script. `usualSteps`: steps to run before it, unless the script's first line is "alone".
+    /// Throws an InvalidArgumentError that names the first line that isn't a valid step.
+    explicit Robot(std::string_view script, std::string_view usualSteps = {});
 
-    /// Call this once a frame.
+    /// Runs the current step for one frame. Call this once a frame.
     void Update();
     bool Done() const { return m_steps.empty(); }
     /// Call this when the application ends. If steps are left by then, the script has failed, and Failure()
@@ -68,41 +68,29 @@ private:
     };
 
     void ParseScript(std::string_view script);
-    /// Throws an InvalidArgumentError if the line isn't a valid step.
     static ScriptStep ParseStep(std::string_view line, int lineNumber);
 
-    /// Looks for the objects of the "always" steps. If one of them can be pressed, the robot does that before
-    /// it continues with the current step.
     void CheckAlwaysSteps(double now);
-    /// Returns whether an object with this name is visible.
     bool Sees(const std::string& name, double now);
-    /// Returns whether an object with this name is visible and a pointer can reach it. If a pointer can,
-    /// `position` is set to the object's position on the screen.
     bool CanPress(const std::string& name, double now, Vector2& position);
 
     // The functions that run a step are called once a frame, until they return true: the step is done then.
     bool RunStep(const ScriptStep& step, ScriptedInput& input);
     bool SavePicture(const ScriptStep& step);
     bool HoldKey(const ScriptStep& step, ScriptedInput& input);
-    /// Runs a step that needs a headset, for example "turn".
     bool RunHeadsetStep(const ScriptStep& step);
     bool HoldControllerButton(const ScriptStep& step);
-    /// Runs a step that presses an object: "press", "hold", "type" or "drag".
     bool RunPointerStep(const ScriptStep& step, ScriptedInput& input);
     bool Drag(const ScriptStep& step, ScriptedInput& input);
 
-    /// Types the text of a "type" step into the selected text field. If that's impossible, ends the script
-    /// and returns false.
     bool TypeText(const ScriptStep& step, ScriptedInput& input);
-    /// If an on-screen keyboard is visible, adds a "press" step for each letter of the text and returns true.
     bool TypeOnScreenKeyboard(const ScriptStep& step);
-    /// Ends the script because of its current step. That step is deleted, so don't use it afterwards.
     void Fail(std::string_view reason);
 
     /// The steps that are left, beginning with the current one.
     std::deque<ScriptStep> m_steps;
     /// The object names of the "always" steps.
-    std::vector<std::string> m_always;
+    std::vector<std::string> m_alwaysNames;
     /// The press for an "always" step that is running at the moment, before the current step continues.
     std::optional<ScriptStep> m_alwaysPress;
     /// When CheckAlwaysSteps() last looked for objects, in seconds of unscaled time.
@@ -112,9 +100,9 @@ private:
     std::map<std::string, double> m_hiddenUntil;
     std::string m_failure;
     /// Number of frames since the current step found its object; 0 while it's still searching.
-    int m_frame = 0;
+    int m_stepFrame = 0;
     /// Time at which the current step began; -1 between two steps.
-    double m_stepTime = -1;
+    double m_stepBegin = -1;
     /// Time at which the step pressed its object or key.
     double m_pressTime = 0;
     /// Where on the screen the step presses its object.

@@ -26,7 +26,8 @@ class HiddenGraphics {
 public:
     explicit HiddenGraphics(const SceneObject& object) {
         for (CanvasRenderer* graphic : object.GetComponentsBelow<CanvasRenderer>()) {
-            if (graphic->Mesh().Empty() || graphic->Tint().a <= 0) continue;
+            const bool isInvisible = graphic->Mesh().Empty() || graphic->Tint().a <= 0;
+            if (isInvisible) continue;
             m_graphics.emplace_back(graphic, graphic->Tint());
             graphic->SetTint(Colour::Clear());
         }
@@ -42,7 +43,7 @@ public:
     bool Empty() const { return m_graphics.empty(); }
 
 private:
-    /// Applies the changed tints to what is drawn.
+    /// Applies the changed tints to the meshes that are drawn.
     static void RebuildCanvases() {
         for (Canvas* canvas : Canvas::AllEnabled()) canvas->Drawing().Update();
         // Overlays need no upload here: DrawOverlays() does that itself.
@@ -54,8 +55,8 @@ private:
     std::vector<std::pair<CanvasRenderer*, Colour>> m_graphics;
 };
 
-// Background colour that no theme uses, so that every graphic differs from it.
-constexpr Colour UnusedColour{1, 0, 1, 1};
+/// Background colour that no theme uses, so that every graphic differs from it.
+constexpr Colour PictureBackground{1, 0, 1, 1};
 
 /// Draws only the canvases in the world, as the main camera sees them.
 void DrawWorldCanvases(const Asset<RenderTexture>& picture) {
@@ -65,9 +66,9 @@ void DrawWorldCanvases(const Asset<RenderTexture>& picture) {
     // Change the camera's settings for this picture only.
     const Asset<RenderTexture> target = std::exchange(eye->target, picture);
     const CameraClear clear = std::exchange(eye->clear, CameraClear::Colour);
-    const Colour background = std::exchange(eye->background, UnusedColour);
+    const Colour background = std::exchange(eye->background, PictureBackground);
 
-    DrawWorld::Get().showsRenderers = false;
+    DrawWorld::Get().showsRenderers = false;  // leaves out everything that isn't a canvas
     eye->Render();
     DrawWorld::Get().showsRenderers = true;
 
@@ -81,7 +82,7 @@ void DrawScreenCanvases(const Asset<RenderTexture>& picture) {
     static CommandBuffer& commands = *new CommandBuffer("Ground");
     commands.Reset();
     commands.SetTarget(picture);
-    commands.Clear(/*depth=*/false, /*colour=*/true, UnusedColour);
+    commands.Clear(/*depth=*/false, /*colour=*/true, PictureBackground);
     commands.Execute();
     CanvasDisplay::DrawOverlays(picture);
 }
@@ -89,6 +90,7 @@ void DrawScreenCanvases(const Asset<RenderTexture>& picture) {
 /// Draws either the overlay canvases or the canvases in the world, at a quarter of the screen's width and
 /// height. That's enough to compare two such pictures, and much faster.
 Asset<Texture> DrawCanvases(bool overlays) {
+    // Overlays fill the whole screen, but the user may see less of the world; see VisibleArea().
     const Rectangle view = VisibleArea();
     const Vector2 size = (overlays ? ScreenSize() : Vector2{view.width, view.height}) / 4;
 
@@ -130,7 +132,10 @@ Rectangle VisibleArea() {
     const Vector2 size = ScreenSize();
     const Camera* camera = Camera::Main();
     const bool isStereo = camera && camera->GetComponent<StereoView>();
-    if (isStereo) return {size.x / 4, 0, size.x / 2, size.y};
+    // A StereoView draws an image for each eye, half as wide as the screen. Each image contains only the
+    // middle half of the camera's view.
+    const Rectangle middleHalf{size.x / 4, 0, size.x / 2, size.y};
+    if (isStereo) return middleHalf;
     return {0, 0, size.x, size.y};
 }
 
@@ -143,6 +148,7 @@ bool IsVisible(const SceneObject& object) {
     // Without rendering, there are no pictures to compare.
     if (!render::Running()) return true;
 
+    // Compare a picture with the object and one without it.
     const bool isOnOverlay = IsOnOverlay(object);
     const Asset<Texture> pictureWithObject = DrawCanvases(isOnOverlay);
 
@@ -160,7 +166,7 @@ bool HasNoGraphics(const SceneObject& object) {
 }
 
 Maybe<SceneObject> WhatHides(const SceneObject& object) {
-    // Another object hides this one if this one can be seen without it.
+    // `other` hides `object` if `object` becomes visible while `other` isn't drawn.
     const auto hides = [&](const SceneObject& other) {
         const HiddenGraphics hidden(other);  // only until the end of this lambda
         return !hidden.Empty() && IsVisible(object);

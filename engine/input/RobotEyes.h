@@ -5,8 +5,8 @@
 
 namespace engine::ui::eyes {
 
-// These functions find out whether a user can really see an object on a canvas, or any of its children. For
-// that, they draw the canvas with the object and without it, and compare the two pictures.
+// These functions find out whether a user can really see an object on a canvas, or any of its children.
+// IsVisible() draws the canvas with the object and without it, and compares the two pictures.
 
 /// Returns the part of the main camera's view that the user sees, in pixels of the screen. A StereoView draws
 /// an image for each eye side by side, each half as wide as the screen. So with a StereoView, the user only

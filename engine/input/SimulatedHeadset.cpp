@@ -56,13 +56,14 @@ void SimulatedHeadset::Aim(TrackedNode hand, Vector3 position) {
 /// Reports the head's rotation as the attitude of the phone's gyroscope: the rotation relative to a phone
 /// that lies on its back, in the gyroscope's own axes.
 void SimulatedHeadset::UpdateGyroscope(Input& input) const {
-    const Quaternion upright = Quaternion::Euler({90, 0, 0}) * Quaternion::Euler({0, 180, 0});
-    const Quaternion turned = upright.Inverse() * Quaternion::Euler({m_look.x, m_look.y, 0});
+    const Quaternion reference = Quaternion::Euler({90, 0, 0}) * Quaternion::Euler({0, 180, 0});
+    const Quaternion turned = reference.Inverse() * Quaternion::Euler({m_look.x, m_look.y, 0});
     input.gyroscope.present = true;
     // The gyroscope's z axis points in the opposite direction.
     input.gyroscope.attitude = {-turned.x, -turned.y, turned.z, turned.w};
 }
 
+/// Runs in every frame: passes the simulated devices to `input`.
 void SimulatedHeadset::Update(Input& input) {
     ReadMouse(input);
     // The other profiles have no headset to simulate, only the gyroscope of a phone.
@@ -72,8 +73,8 @@ void SimulatedHeadset::Update(Input& input) {
     }
 
     SimulateTouchpad(input);
-    const Quaternion look = Quaternion::Euler({m_look.x, m_look.y, 0});
-    input.SetPose(TrackedNode::Head, TrackedPose{m_head, look});
+    const Quaternion headRotation = Quaternion::Euler({m_look.x, m_look.y, 0});
+    input.SetPose(TrackedNode::Head, TrackedPose{m_head, headRotation});
 
     const bool areConnected = !input.Controllers().empty();
     if (m_hasControllers && !areConnected) input.SetControllers({"Scripted Left", "Scripted Right"});
@@ -92,13 +93,14 @@ void SimulatedHeadset::Update(Input& input) {
 
 // ---- The mouse
 
+/// Turns the head, and moves the right hand and its trigger, as the mouse tells.
 void SimulatedHeadset::ReadMouse(Input& input) {
     const Vector2 mouse = input.MousePosition();
-    const Vector2 movement = mouse - m_mouse;
-    m_mouse = mouse;
+    const Vector2 movement = mouse - m_lastMousePosition;
+    m_lastMousePosition = mouse;
 
-    // In each frame, the mouse moves first, then its buttons change. So the movement in the frame of the
-    // press comes before the drag, but the movement in the frame of the release still belongs to it.
+    // Within a frame, the mouse moves before its buttons change. So the movement in the frame of the press
+    // isn't part of the drag yet, and the movement in the frame of the release still is.
     constexpr int LeftButton = 0, RightButton = 1;
     const bool isDragging = (input.ButtonHeld(RightButton) || input.ButtonWentUp(RightButton)) &&
                             !input.ButtonWentDown(RightButton);
@@ -119,11 +121,13 @@ void SimulatedHeadset::ReadMouse(Input& input) {
     // A negative position means that there is no mouse.
     const Camera* eye = Camera::Main();
     if (!eye || mouse.x < 0 || mouse.y < 0) return;
+    // A script may have called Aim(). The hand then points there until the mouse moves.
     const bool hasMoved = !(movement == Vector2());
     if (hasMoved) m_followsMouse = true;
     if (m_followsMouse) m_aims[Slot(TrackedNode::RightHand)] = PointUnder(mouse, *eye);
 }
 
+/// Returns the position in the world that is under a pixel of the screen.
 Vector3 SimulatedHeadset::PointUnder(Vector2 pixel, const Camera& eye) {
     // Distance in metres at which the hand aims if nothing nearer is under the mouse. At this distance, the
     // hand and the eye look in nearly the same direction.
@@ -140,7 +144,8 @@ Vector3 SimulatedHeadset::PointUnder(Vector2 pixel, const Camera& eye) {
     pointer.position = pixel;
     if (const auto system = ui::EventSystem::Current()) system->RaycastAll(pointer, m_results);
     for (const ui::RaycastResult& result : m_results) {
-        if (!result.camera) continue;
+        const bool isOverlay = !result.camera;  // not in the world, so the hand can't point at it
+        if (isOverlay) continue;
         const float distance = Distance(result.worldPosition, ray.origin);
         nearest = std::min(nearest, distance);
         // A priority above 0 means that the canvas is drawn in front of the world. Nothing in the world can
@@ -156,38 +161,40 @@ Vector3 SimulatedHeadset::PointUnder(Vector2 pixel, const Camera& eye) {
 
 // ---- The touchpad
 
+/// Simulates swipes on the right touchpad with the keys W, A, S and D.
 void SimulatedHeadset::SimulateTouchpad(Input& input) {
     using ui::KeyCode;
     const bool isTyping = ui::EventSystem::IsTyping();
     const auto held = [&](char key) { return !isTyping && input.KeyHeld(KeyCode(key)) ? 1.0f : 0.0f; };
-    const Vector2 direction{held('d') - held('a'), held('w') - held('s')};
+    const Vector2 keyDirection{held('d') - held('a'), held('w') - held('s')};
 
-    // Don't set the axes of the touchpad while no key presses it: a game pad may be using them. `m_goal` is 0
+    // Without a key, don't set the axes of the touchpad: a game pad may be using them. `m_fingerGoal` is 0
     // while the simulated finger is lifted.
-    const bool wasTouched = !(m_goal == Vector2());
-    if (!wasTouched && direction == Vector2()) return;
+    const bool wasTouched = !(m_fingerGoal == Vector2());
+    if (!wasTouched && keyDirection == Vector2()) return;
 
     // When the keys are released or change direction, lift the simulated finger, but only after it has
     // reached the edge of the touchpad. So even a key press of a single frame is a whole swipe.
-    const bool keepsDirection = direction.x * m_goal.x + direction.y * m_goal.y > 0;
-    const bool hasReachedEdge = m_finger == m_goal;
+    const bool keepsDirection = keyDirection.x * m_fingerGoal.x + keyDirection.y * m_fingerGoal.y > 0;
+    const bool hasReachedEdge = m_fingerPosition == m_fingerGoal;
     if (!wasTouched || keepsDirection)
-        m_goal = direction;
+        m_fingerGoal = keyDirection;
     else if (hasReachedEdge)
-        m_goal = {};
-    const bool isTouched = !(m_goal == Vector2());
+        m_fingerGoal = {};
+    const bool isTouched = !(m_fingerGoal == Vector2());
 
     // The simulated finger lands at `FirstShare` of the way from the middle to the edge of the touchpad, and
     // slides on to the edge, so that each key press is a swipe.
     constexpr float FirstShare = 0.3f, SharePerSecond = 8;
     float share = FirstShare;
     if (wasTouched) {
-        const float lastShare = m_finger.Length() / std::max(m_goal.Length(), 1.0f);
+        const float edgeDistance = std::max(m_fingerGoal.Length(), 1.0f);  // not 0, even without a goal
+        const float lastShare = m_fingerPosition.Length() / edgeDistance;
         share = std::min(lastShare + SharePerSecond * Application::Get().clock.UnscaledFrameTime(), 1.0f);
     }
-    m_finger = m_goal * share;
-    input.SetAxis("TouchpadXRight", m_finger.x);
-    input.SetAxis("TouchpadYRight", m_finger.y);
+    m_fingerPosition = m_fingerGoal * share;
+    input.SetAxis("TouchpadXRight", m_fingerPosition.x);
+    input.SetAxis("TouchpadYRight", m_fingerPosition.y);
 
     if (isTouched == wasTouched) return;
     input.SetNamedButton("TouchpadTouchedRight", isTouched);
@@ -199,18 +206,18 @@ void SimulatedHeadset::SimulateTouchpad(Input& input) {
 /// Reports the pose of a hand, relative to `rig`.
 void SimulatedHeadset::PlaceHand(TrackedNode hand, Input& input, const Transform& rig) const {
     // The hands turn with the head, but don't move when it looks up or down.
-    const Quaternion body = Quaternion::Euler({0, m_look.y, 0});
+    const Quaternion bodyRotation = Quaternion::Euler({0, m_look.y, 0});
+    // `moved`: x to the right and y up, but z is the distance along the direction in which the hand points.
     const Vector3& moved = m_moved[Slot(hand)];
     const float side = hand == TrackedNode::LeftHand ? -1.0f : 1.0f;
-    const Vector3 usual{UsualHandPosition.x * side, UsualHandPosition.y, UsualHandPosition.z};
-    const Vector3 position = m_head + body * (usual + Vector3{moved.x, moved.y, 0});
+    const Vector3 usualPosition{UsualHandPosition.x * side, UsualHandPosition.y, UsualHandPosition.z};
+    const Vector3 position = m_head + bodyRotation * (usualPosition + Vector3{moved.x, moved.y, 0});
 
     // Without a position to point at, the hand points ahead and slightly down.
     const std::optional<Vector3>& aim = m_aims[Slot(hand)];
-    const Vector3 forward =
-        aim ? (rig.PointToLocal(*aim) - position).Normalised() : body * Vector3{0, -0.2f, 1}.Normalised();
+    const Vector3 forward = aim ? (rig.PointToLocal(*aim) - position).Normalised()
+                                : bodyRotation * Vector3{0, -0.2f, 1}.Normalised();
 
-    // `moved.z` is the distance along the direction in which the hand points.
     input.SetPose(hand, TrackedPose{position + forward * moved.z, Quaternion::LookRotation(forward)});
 }
 

@@ -58,10 +58,10 @@ private:
     /// What PointUnder() has found. It's a member so that its memory is used again in the next frame.
     std::vector<ui::RaycastResult> m_results;
     /// Position of the mouse in the last frame.
-    Vector2 m_mouse{-1, -1};
-    /// `m_finger`: position of the simulated finger on the touchpad, from -1 to 1 on each axis. `m_goal`: the
-    /// position to which it slides. Both are 0 while the finger is lifted.
-    Vector2 m_finger, m_goal;
+    Vector2 m_lastMousePosition{-1, -1};
+    /// `m_fingerPosition`: position of the simulated finger on the touchpad, from -1 to 1 on each axis.
+    /// `m_fingerGoal`: the position to which it slides. Both are 0 while the finger is lifted.
+    Vector2 m_fingerPosition, m_fingerGoal;
     /// Whether the right hand keeps pointing at what is under the mouse when the user turns or moves.
     bool m_followsMouse = false;
     /// Whether the controllers are switched on.

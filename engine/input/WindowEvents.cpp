@@ -18,15 +18,15 @@ using ui::KeyCode;
 
 /// SDL's key codes and the KeyCode for each. Letters and digits aren't listed, because they have the same
 /// number in SDL and in KeyCode.
-constexpr std::pair<SDL_Keycode, KeyCode> OtherKeys[] = {{SDLK_KP_ENTER, KeyCode::KeypadEnter},
-                                                         {SDLK_UP, KeyCode::UpArrow},
-                                                         {SDLK_DOWN, KeyCode::DownArrow},
-                                                         {SDLK_RIGHT, KeyCode::RightArrow},
-                                                         {SDLK_LEFT, KeyCode::LeftArrow},
-                                                         {SDLK_HOME, KeyCode::Home},
-                                                         {SDLK_END, KeyCode::End},
-                                                         {SDLK_F1, KeyCode::F1},
-                                                         {SDLK_CAPSLOCK, KeyCode::CapsLock}};
+constexpr std::pair<SDL_Keycode, KeyCode> SpecialKeys[] = {{SDLK_KP_ENTER, KeyCode::KeypadEnter},
+                                                           {SDLK_UP, KeyCode::UpArrow},
+                                                           {SDLK_DOWN, KeyCode::DownArrow},
+                                                           {SDLK_RIGHT, KeyCode::RightArrow},
+                                                           {SDLK_LEFT, KeyCode::LeftArrow},
+                                                           {SDLK_HOME, KeyCode::Home},
+                                                           {SDLK_END, KeyCode::End},
+                                                           {SDLK_F1, KeyCode::F1},
+                                                           {SDLK_CAPSLOCK, KeyCode::CapsLock}};
 
 struct PadButton {
     SDL_GameControllerButton button;
@@ -44,7 +44,7 @@ constexpr PadButton PadButtons[] = {{SDL_CONTROLLER_BUTTON_LEFTSHOULDER, "GraspL
 struct PadAxis {
     SDL_GameControllerAxis axis;
     const char* name;
-    float factor;  // -1 for vertical axes, because SDL's point down
+    float sign;  // -1 for vertical axes, because SDL's point down
 };
 constexpr PadAxis PadAxes[] = {{SDL_CONTROLLER_AXIS_LEFTX, "ThumbstickXLeft", 1},
                                {SDL_CONTROLLER_AXIS_LEFTY, "ThumbstickYLeft", -1},
@@ -59,7 +59,7 @@ constexpr PadAxis PadAxes[] = {{SDL_CONTROLLER_AXIS_LEFTX, "ThumbstickXLeft", 1}
 /// Returns the Latin letter that this key has on a US keyboard, if the current layout lacks that letter.
 /// Returns 0 otherwise. Walking and shortcuts need Latin letters, which Cyrillic, Greek, Arabic and Hebrew
 /// layouts don't have.
-int MissingLetter(const SDL_Keysym& key) {
+int LetterMissingInLayout(const SDL_Keysym& key) {
     const int letter = 'a' + key.scancode - SDL_SCANCODE_A;
     const bool isLetterKey = letter >= 'a' && letter <= 'z';
     if (!isLetterKey) return 0;
@@ -67,17 +67,19 @@ int MissingLetter(const SDL_Keysym& key) {
     return isInLayout ? 0 : letter;
 }
 
+/// Returns the KeyCode of a key, or KeyCode::None if it has none.
 KeyCode CodeOf(const SDL_Keysym& key) {
-    for (const auto& [from, to] : OtherKeys) {
+    for (const auto& [from, to] : SpecialKeys) {
         if (from == key.sym) return to;
     }
-    if (const int letter = MissingLetter(key)) return static_cast<KeyCode>(letter);
+    if (const int letter = LetterMissingInLayout(key)) return static_cast<KeyCode>(letter);
 
     // For ASCII characters, SDL and KeyCode use the same numbers.
     const bool isAscii = key.sym > 0 && key.sym < 128;
     return isAscii ? static_cast<KeyCode>(key.sym) : KeyCode::None;
 }
 
+/// Converts SDL's bits for modifier keys to those of KeyModifiers.
 uint32_t Modifiers(uint16_t state) {
     uint32_t modifiers = ui::NoModifier;
     if (state & KMOD_SHIFT) modifiers |= ui::ShiftKey;
@@ -107,7 +109,8 @@ int MouseButton(uint8_t button) {
     return 2;
 }
 
-/// Opens all game pads, so that SDL reports their events. Reports each as a pair of hand controllers.
+/// Opens all game pads, so that SDL reports their events. Reports each as a pair of hand controllers, because
+/// a pad acts as both.
 void OpenPads(Input& input) {
     std::vector<std::string> names;
     for (int i = 0; i < SDL_NumJoysticks(); ++i) {
@@ -140,12 +143,12 @@ void HandleWindowEvent(const SDL_WindowEvent& event, Application& application, I
     if (event.event == SDL_WINDOWEVENT_RESTORED) application.SetPaused(false);
 }
 
-/// Returns whether the event is a shortcut such as Ctrl+C, pressed on a keyboard layout without Latin
-/// letters. SDL then also reports the layout's own letter, as text in the next event, which must be ignored.
-/// On other layouts, text after a shortcut may come from an input method, so it must be kept.
-bool IsShortcut(const SDL_Event& event) {
+/// Returns whether text in the next event must be ignored. On a keyboard layout without Latin letters, SDL
+/// reports a shortcut such as Ctrl+C also as text: the layout's own letter. On other layouts, text after a
+/// shortcut may come from an input method, and is kept.
+bool MustIgnoreTextAfter(const SDL_Event& event) {
     if (event.type != SDL_KEYDOWN) return false;
-    const bool hasLatinLetters = !MissingLetter(event.key.keysym);
+    const bool hasLatinLetters = !LetterMissingInLayout(event.key.keysym);
     if (hasLatinLetters) return false;
 
     // With Alt as well, the keys type a special character on some layouts.
@@ -153,27 +156,30 @@ bool IsShortcut(const SDL_Event& event) {
     return (modifiers & ui::ShortcutKey) && !(modifiers & ui::AltKey);
 }
 
+/// Reports a button of a game pad. The pad acts as the two hand controllers of a headset, so this presses or
+/// releases one of their buttons.
 void HandlePadButton(const SDL_ControllerButtonEvent& event, Input& input) {
-    for (const PadButton& pad : PadButtons) {
-        if (pad.button == event.button)
-            input.SetNamedButton(pad.name, event.type == SDL_CONTROLLERBUTTONDOWN);
+    for (const PadButton& mapping : PadButtons) {
+        if (mapping.button == event.button)
+            input.SetNamedButton(mapping.name, event.type == SDL_CONTROLLERBUTTONDOWN);
     }
 }
 
+/// Reports an axis of a game pad as the axes of the hand controllers for which it stands.
 void HandlePadAxis(const SDL_ControllerAxisEvent& event, Input& input) {
     constexpr float Largest = 32767;
-    // An axis of the game pad can stand for several of Input's axes.
-    for (const PadAxis& pad : PadAxes) {
-        if (pad.axis == event.axis)
-            input.SetAxis(pad.name, static_cast<float>(event.value) / Largest * pad.factor);
+    // The right stick, for example, is both the right thumbstick and the right touchpad.
+    for (const PadAxis& mapping : PadAxes) {
+        if (mapping.axis == event.axis)
+            input.SetAxis(mapping.name, static_cast<float>(event.value) / Largest * mapping.sign);
     }
 }
 
 void HandleEvent(const SDL_Event& event, Application& application, Input& input) {
-    // The text after some shortcuts must be ignored; see IsShortcut().
-    static bool wasShortcut = false;
-    const bool isAfterShortcut = wasShortcut;
-    wasShortcut = IsShortcut(event);
+    // Some shortcuts are followed by text that the user hasn't typed.
+    static bool mustIgnoreNextText = false;
+    const bool mustIgnoreText = mustIgnoreNextText;
+    mustIgnoreNextText = MustIgnoreTextAfter(event);
 
     switch (event.type) {
         case SDL_QUIT:
@@ -188,7 +194,7 @@ void HandleEvent(const SDL_Event& event, Application& application, Input& input)
                          Modifiers(event.key.keysym.mod));
             break;
         case SDL_TEXTINPUT:
-            if (!isAfterShortcut) input.Type(event.text.text);
+            if (!mustIgnoreText) input.Type(event.text.text);
             break;
         case SDL_MOUSEMOTION:
             // Ignore mouse events that SDL creates for touches. The touches themselves are read below.
@@ -243,6 +249,7 @@ public:
     bool Accepts(const SDL_Event& event) {
         switch (event.type) {
             case SDL_MOUSEMOTION:
+                // The position of this frame must stay that of the click.
                 return !m_hasClick;
             case SDL_WINDOWEVENT:
                 // If the window loses the focus, the button is released, and that mustn't happen in the frame
@@ -260,6 +267,7 @@ public:
             case SDL_MOUSEBUTTONUP:
                 return AcceptsClick(event.button.button);
             case SDL_FINGERMOTION:
+                // The position of this frame must stay that of the touch.
                 return !m_fingers.contains(event.tfinger.fingerId);
             case SDL_FINGERDOWN:
                 // As for the mouse, the touch may select another text field.
@@ -322,7 +330,7 @@ void ReadQueuedEvents(Application& application, Input& input) {
 
 void ReadWindowEvents(Application& application, Input& input) {
     if (!render::Window()) return;
-    [[maybe_unused]] static const bool hasPads = InitDevices();  // only at the first call
+    [[maybe_unused]] static const bool hasPads = InitDevices();  // runs only once
     UpdateInputMethod();
     ReadQueuedEvents(application, input);
 }

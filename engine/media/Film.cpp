@@ -15,6 +15,8 @@ namespace {
 
 float g_masterVolume = 1;
 
+/// Returns all open films, for UpdateAll() and EndAll(). Some entries may have expired. The list is never
+/// destroyed, so that films can be opened until the process ends.
 std::vector<std::weak_ptr<Film>>& Films() {
     static std::vector<std::weak_ptr<Film>>& films = *new std::vector<std::weak_ptr<Film>>;
     return films;
@@ -45,7 +47,7 @@ struct Readers {
     }
 };
 
-/// Reads a film, on a thread of its own.
+/// The main function of a film's reader thread; see ReadFilm().
 void RunReader(std::shared_ptr<FilmWork> work) {
     work->Attempt([&] { ReadFilm(work); });
     // Free the film's data before the count decreases: at 0, the process may exit.
@@ -88,9 +90,10 @@ void Film::EndAll() {
     }
 
     // Let the threads free their data before the process exits, but don't wait long for one that hangs.
+    constexpr std::chrono::seconds MaxWait(2);
     Readers& readers = Readers::Get();
     std::unique_lock lock(readers.mutex);
-    readers.changed.wait_for(lock, std::chrono::seconds(2), [&] { return readers.count == 0; });
+    readers.changed.wait_for(lock, MaxWait, [&] { return readers.count == 0; });
 }
 
 // --- Commands
@@ -110,16 +113,17 @@ void Film::Seek(double seconds, bool exact) {
 
     m_clock = std::max(seconds, 0.0);
     if (m_ready) m_clock = std::min(m_clock, m_duration);
-    m_shift = 0;
+    m_clockOffset = 0;
     m_work->Seek(m_clock, exact);
-    m_sound->Continue(m_clock);
+    m_sound->RestartAt(m_clock);
     m_finished = false;
-    m_loading = m_hasNewPosition = m_seeking = true;
+    // Playback waits until there is data from the new position; see ResumeIfDataArrived().
+    m_awaitsData = m_mustSetClock = m_seeking = true;
 }
 
 void Film::SetLoop(bool loop) {
-    const bool before = m_work->loop.exchange(loop);
-    if (loop == before) return;
+    const bool wasLooping = m_work->loop.exchange(loop);
+    if (loop == wasLooping) return;
     // Wake up the reader, which may be waiting at the film's end.
     std::lock_guard lock(m_work->mutex);
     m_work->changed.notify_all();
@@ -130,7 +134,7 @@ void Film::SetSpeed(float speed) {
     if (speed == m_speed) return;
     m_speed = speed;
     // Discard the sound that the mixer has already read, since the film won't be in step with it any more.
-    m_sound->Continue(m_clock);
+    m_sound->RestartAt(m_clock);
 }
 void Film::SetVolume(float volume) { m_sound->volume = volume; }
 void Film::SetYaw(float yaw) { m_sound->yaw = yaw; }
@@ -144,10 +148,10 @@ bool Film::IsLive() const { return std::isinf(m_duration); }
 
 double Film::Position() const {
     if (m_finished && !IsLive()) return m_duration;
-    // The clock keeps increasing while the film loops. `m_shift` is its difference to the position in the
-    // film.
-    const double position = std::max(m_clock - m_shift, 0.0);
-    return m_ready ? std::min(position, m_duration) : position;
+    // When the film loops, the clock just keeps increasing. `m_clockOffset` makes up for that.
+    const double position = std::max(m_clock - m_clockOffset, 0.0);
+    const bool isDurationKnown = m_ready;
+    return isDurationKnown ? std::min(position, m_duration) : position;
 }
 
 std::shared_ptr<SoundStream> Film::CreateSoundStream() {
@@ -157,13 +161,13 @@ std::shared_ptr<SoundStream> Film::CreateSoundStream() {
 
     m_sound->volume = previous->volume;
     m_sound->yaw = previous->yaw;
-    m_sound->Continue(m_clock);
+    m_sound->RestartAt(m_clock);
     return m_sound;
 }
 
 bool Film::UpdateTexture(Asset<Texture>& texture) {
-    if (!m_hasNewPicture) return false;
-    m_hasNewPicture = false;
+    if (!m_hasNewVideoFrame) return false;
+    m_hasNewVideoFrame = false;
 
     const bool fits = texture && texture->Width() == m_width && texture->Height() == m_height;
     if (fits) {
@@ -191,34 +195,37 @@ void Film::Update(double seconds) {
     if (m_failed) return;
     {
         std::lock_guard lock(m_work->mutex);
-        ResumeIfLoaded();
+        ResumeIfDataArrived();
+        // The film may just have failed or become ready.
         if (!m_failed && m_ready) Advance(seconds * static_cast<double>(m_speed));
     }
+    // The handlers may call any function of the film, so the mutex must be free.
     RaiseEvents();
 }
 
 /// After opening, a seek or a stall: lets playback continue as soon as there is enough data. Fails if the
 /// film can't be played.
-void Film::ResumeIfLoaded() {
+void Film::ResumeIfDataArrived() {
     const FilmWork& work = *m_work;
     if (work.threadFailed) {
         Fail(FilmEvent::DecodingFailed);
         return;
     }
-    if (!m_loading) return;
+    if (!m_awaitsData) return;
 
     const bool hasFailure = work.failure != FilmWork::Failure::None;
     if (!work.isOpen) {
         if (hasFailure) Fail(FilmEvent::LoadFailed);
         return;
     }
-    if (work.LacksData(FilmWork::Pictures) || work.LacksData(FilmWork::Sound)) return;
+    if (work.AwaitsData(FilmWork::Video) || work.AwaitsData(FilmWork::Sound)) return;
 
-    const bool hasData = !work.pictures.empty() || !work.sound.empty();
+    const bool hasData = !work.videoFrames.empty() || !work.sound.empty();
     if (!hasData) {
         // Until the whole film is decoded, some data may still come.
         if (!work.decodedAll) return;
-        // After a seek to the end of a film, there is nothing left to play. Otherwise, that is a failure.
+        // If the film could be played before, this is just its end, for example after a seek. Otherwise,
+        // nothing could be decoded from it.
         const bool isAtEnd = m_ready && !hasFailure;
         if (!isAtEnd) {
             Fail(EventFor(work.failure));
@@ -227,14 +234,14 @@ void Film::ResumeIfLoaded() {
     }
     // After a stall, wait until some more is read, or playback would soon stall again.
     if (m_buffering && !HasReserve()) return;
-    FinishLoading();
+    FinishWaiting();
 }
 
 /// Lets playback continue, and reports what has finished: opening, buffering or a seek.
-void Film::FinishLoading() {
-    m_loading = false;
-    if (m_hasNewPosition) {
-        m_hasNewPosition = false;
+void Film::FinishWaiting() {
+    m_awaitsData = false;
+    if (m_mustSetClock) {
+        m_mustSetClock = false;
         StartAtTarget();
     }
     if (!m_ready) {
@@ -251,12 +258,11 @@ void Film::FinishLoading() {
     }
 }
 
-/// Returns true if enough was read to resume after a stall, or if the reader has no reason to read more.
+/// Returns true if enough was read to resume after a stall, or if the reader won't read more for now.
 bool Film::HasReserve() const {
     const FilmWork& work = *m_work;
     constexpr double MinSeconds = 0.5;
-    const double seconds =
-        std::max(work.queuedSeconds[FilmWork::Pictures], work.queuedSeconds[FilmWork::Sound]);
+    const double seconds = std::max(work.queuedSeconds[FilmWork::Video], work.queuedSeconds[FilmWork::Sound]);
     return seconds >= MinSeconds || work.isQueueFull || work.readAll;
 }
 
@@ -264,35 +270,38 @@ bool Film::HasReserve() const {
 /// updates what is known about the film, since it may have been opened again in another quality.
 void Film::StartAtTarget() {
     const FilmWork& work = *m_work;
-    m_hasPictures = work.hasTrack[FilmWork::Pictures];
+    m_hasVideo = work.hasTrack[FilmWork::Video];
     m_hasSound = work.hasTrack[FilmWork::Sound];
     m_duration = work.duration;
-    // Later, the size changes when the first video frame of another size is shown.
+    // Once the film is ready, DequeueVideoFrame() updates the size when a video frame of another size is due.
     if (!m_ready) {
         m_width = work.width;
         m_height = work.height;
     }
 
-    // After an inexact seek, and in a live stream, start where the first decoded data begins.
-    const bool isAtEnd = work.pictures.empty() && work.sound.empty();
+    // After an inexact seek, and in a live stream, start where the first decoded data begins. If there is
+    // none, the target was the film's end.
+    const bool isAtEnd = work.videoFrames.empty() && work.sound.empty();
     const bool startsExactly = work.isExact && !IsLive();
     if (isAtEnd || startsExactly)
         m_clock = std::min(work.target, m_duration);
-    else if (!work.pictures.empty())
-        m_clock = work.pictures.front().place;
+    else if (!work.videoFrames.empty())
+        m_clock = work.videoFrames.front().dueTime;
     else
-        m_clock = work.sound.front().place;
-    m_pictureEnd = m_clock;
+        m_clock = work.sound.front().dueTime;
+    // No video frame from the new position has been shown yet.
+    m_videoFrameEnd = m_clock;
 
     // Show the first video frame in any case, even if the film is paused.
-    m_showsNextPictureEarly = true;
-    m_sound->Continue(m_clock);
+    m_showsNextFrameAtOnce = true;
+    m_sound->RestartAt(m_clock);
 }
 
 /// Advances the film by `seconds` if it is playing, and takes the video frames and texts that are due.
 void Film::Advance(double seconds) {
-    const bool isMoving = m_playing && !m_loading;
+    const bool isMoving = m_playing && !m_awaitsData;
     m_sound->paused = !isMoving;
+    // Sound is only played at normal speed.
     m_sound->silent = m_speed != 1;
     if (isMoving) {
         if (!m_raisedStarted) {
@@ -300,14 +309,15 @@ void Film::Advance(double seconds) {
             QueueEvent(FilmEvent::Started);
         }
         AdvanceClock(seconds);
-        BeginDueRounds();
-        // Instead of beginning another round, the film finishes if it doesn't loop any more.
+        BeginDueRepetitions();
+        // If looping was turned off meanwhile, BeginDueRepetitions() has finished the film. The next video
+        // frames belong to the repetition that isn't played, so don't show them.
         if (m_finished) return;
         m_sound->SkipUnheard(m_clock, seconds);
     }
 
     // A film that isn't playing still shows its first video frame, and the one at the target of a seek.
-    DequeuePictures();
+    DequeueVideoFrames();
     DequeueTexts();
     if (isMoving) FinishWhenOver();
     ReportClock(isMoving);
@@ -319,21 +329,23 @@ void Film::AdvanceClock(double seconds) {
     const FilmWork& work = *m_work;
     const double target = m_clock + seconds + TakeSoundCorrection();
 
-    // The clock stops where the sound is missing. Video only stops it if no sound is left.
+    // The clock stops where sound is missing. Missing video only stops it if no sound is left.
     double limit = target;
-    const bool lacksSound = m_hasSound && work.LacksData(FilmWork::Sound);
+    const bool isSoundMissing = m_hasSound && work.AwaitsData(FilmWork::Sound);
     const bool hasSoundLeft = m_hasSound && !work.sound.empty();
-    if (lacksSound)
+    if (isSoundMissing)
         limit = m_sound->ReadPosition();
-    else if (!hasSoundLeft && work.LacksData(FilmWork::Pictures))
-        limit = m_pictureEnd;
+    else if (!hasSoundLeft && work.AwaitsData(FilmWork::Video))
+        limit = m_videoFrameEnd;
 
     // If there is a gap between two video frames, the clock may advance until the second one begins.
-    const double nextPictureTime =
-        work.pictures.empty() ? m_pictureEnd : std::max(work.pictures.front().place, m_pictureEnd);
-    if (nextPictureTime < limit && MustShowNextPicture()) {
-        limit = nextPictureTime;
-        // The sound waits, too, so that it doesn't get ahead of the video.
+    const double nextFrameTime = work.videoFrames.empty()
+                                     ? m_videoFrameEnd
+                                     : std::max(work.videoFrames.front().dueTime, m_videoFrameEnd);
+    if (nextFrameTime < limit && MustStopAtNextFrame()) {
+        limit = nextFrameTime;
+        // The sound waits, too, so that it doesn't get ahead of the video. Advance() resumes it in the next
+        // frame.
         m_sound->paused = true;
     }
 
@@ -343,8 +355,9 @@ void Film::AdvanceClock(double seconds) {
         m_starvedSeconds = 0;
         return;
     }
-    // Stop at the limit. But don't go back to it if the clock has already passed it.
-    m_clock = std::max(limit, std::min(m_clock, target));
+    // Advance only to the limit. If the clock has already passed it, only the sound may set the clock back.
+    const double clockWithoutAdvance = std::min(m_clock, target);
+    m_clock = std::max(limit, clockWithoutAdvance);
     BufferIfStarved(seconds);
 }
 
@@ -360,21 +373,20 @@ double Film::TakeSoundCorrection() {
 
 /// Returns true if the clock must not advance past the next video frame before that frame is shown.
 /// Otherwise, frames that come too late are skipped.
-bool Film::MustShowNextPicture() const {
+bool Film::MustStopAtNextFrame() const {
     const FilmWork& work = *m_work;
-    const bool isMissing = work.LacksData(FilmWork::Pictures);
-    if (m_showsEveryFrame) return isMissing || !work.pictures.empty();
+    const bool isAwaited = work.AwaitsData(FilmWork::Video);
+    if (m_showsEveryFrame) return isAwaited || !work.videoFrames.empty();
     // With a manual clock, as in tests, the application's frames can pass faster than the film is decoded.
     // Wait for the decoder then, so that no video frame is skipped.
-    return isMissing && Application::Get().clock.IsManual();
+    return isAwaited && Application::Get().clock.IsManual();
 }
 
 /// Starts buffering if the clock has stood still for a moment because nothing arrives from the web. Called in
 /// every frame in which the clock stands still. `seconds`: duration of that frame.
 void Film::BufferIfStarved(double seconds) {
     const FilmWork& work = *m_work;
-    const bool hasPackets =
-        !work.packets[FilmWork::Pictures].empty() || !work.packets[FilmWork::Sound].empty();
+    const bool hasPackets = !work.packets[FilmWork::Video].empty() || !work.packets[FilmWork::Sound].empty();
     // Files never stall for long.
     const bool isStarved = !hasPackets && !work.readAll && WebAccess::IsWeb(work.address);
     if (!isStarved) {
@@ -386,7 +398,7 @@ void Film::BufferIfStarved(double seconds) {
     if (m_starvedSeconds < NoticeableSeconds) return;
 
     m_starvedSeconds = 0;
-    m_loading = m_buffering = true;
+    m_awaitsData = m_buffering = true;
     QueueEvent(FilmEvent::StartedBuffering);
     // Switch to a lower quality only at every second stall, since a single one may be bad luck.
     ++m_bufferingCount;
@@ -394,62 +406,63 @@ void Film::BufferIfStarved(double seconds) {
     if (isSecondStall && work.hasLowerQuality) LowerQuality();
 }
 
-/// Switches to a lower quality, because the connection is too slow. For a live stream, the clock restarts at
-/// 0, and `m_shift` makes Position() continue from the old value.
+/// Makes the reader open the film again in a lower quality, because the connection is too slow. The clock of
+/// a live stream then restarts at 0, and `m_clockOffset` makes Position() continue from the old value.
 void Film::LowerQuality() {
     const double position = Position();
     m_clock = IsLive() ? 0 : position;
-    m_shift = m_clock - position;
-    m_hasNewPosition = true;
-    m_sound->Continue(m_clock);
+    m_clockOffset = m_clock - position;
+    m_mustSetClock = true;
+    m_sound->RestartAt(m_clock);
     m_work->SeekLocked(m_clock, /*exactly=*/true);
     m_work->wantsLowerQuality = true;
 }
 
-/// Begins the next round of a looping film once the clock has reached it.
-void Film::BeginDueRounds() {
-    std::deque<FilmWork::Round>& rounds = m_work->rounds;
-    while (!rounds.empty() && rounds.front().place <= m_clock) {
-        // Looping was turned off after the film's beginning had been read again. So finish here.
+/// Begins the next repetition of a looping film once the clock has reached it.
+void Film::BeginDueRepetitions() {
+    std::deque<FilmWork::Repetition>& repetitions = m_work->repetitions;
+    while (!repetitions.empty() && repetitions.front().dueTime <= m_clock) {
+        // Looping was turned off when the film's beginning had been read again already. Don't play it.
         if (!m_work->loop) {
             Finish();
             return;
         }
-        m_shift = rounds.front().shift;
-        rounds.pop_front();
+        m_clockOffset = repetitions.front().clockOffset;
+        repetitions.pop_front();
     }
 }
 
 /// Takes all video frames that are due. Only the last one will be seen.
-void Film::DequeuePictures() {
-    while (IsNextPictureDue()) DequeuePicture();
+void Film::DequeueVideoFrames() {
+    while (IsNextFrameDue()) DequeueVideoFrame();
 }
 
-bool Film::IsNextPictureDue() const {
-    const std::deque<FilmWork::Picture>& pictures = m_work->pictures;
-    if (pictures.empty()) return false;
+bool Film::IsNextFrameDue() const {
+    const std::deque<FilmWork::VideoFrame>& frames = m_work->videoFrames;
+    if (frames.empty()) return false;
     // Timestamps in files are rounded. So a frame may be this many seconds early.
     constexpr double Tolerance = 0.002;
-    return m_showsNextPictureEarly || pictures.front().place <= m_clock + Tolerance;
+    return m_showsNextFrameAtOnce || frames.front().dueTime <= m_clock + Tolerance;
 }
 
-void Film::DequeuePicture() {
+/// Makes the next decoded video frame the current one.
+void Film::DequeueVideoFrame() {
     FilmWork& work = *m_work;
     // Let the decoder reuse the memory of the previous video frame.
     if (!m_pixels.empty()) work.sparePixels.push_back(std::move(m_pixels));
 
-    FilmWork::Picture picture = std::move(work.pictures.front());
-    work.pictures.pop_front();
+    FilmWork::VideoFrame frame = std::move(work.videoFrames.front());
+    work.videoFrames.pop_front();
     // The decoder now has room for another video frame.
     work.changed.notify_all();
 
-    const bool hasNewSize = picture.width != m_width || picture.height != m_height;
-    m_width = picture.width;
-    m_height = picture.height;
-    m_pixels = std::move(picture.pixels);
-    m_pictureEnd = picture.end;
-    m_hasNewPicture = true;
-    m_showsNextPictureEarly = false;
+    const bool hasNewSize = frame.width != m_width || frame.height != m_height;
+    m_width = frame.width;
+    m_height = frame.height;
+    m_pixels = std::move(frame.pixels);
+    m_videoFrameEnd = frame.end;
+    m_hasNewVideoFrame = true;
+    m_showsNextFrameAtOnce = false;
 
     if (!m_raisedFirstPicture) {
         m_raisedFirstPicture = true;
@@ -459,32 +472,33 @@ void Film::DequeuePicture() {
     }
 }
 
+/// Takes the texts that are due: user data of the video stream. RaiseEvents() passes them to `onText`.
 void Film::DequeueTexts() {
     std::deque<FilmWork::Text>& texts = m_work->texts;
-    while (!texts.empty() && texts.front().place <= m_clock) {
+    while (!texts.empty() && texts.front().dueTime <= m_clock) {
         m_texts.push_back(std::move(texts.front().text));
         texts.pop_front();
     }
 }
 
-/// Tells the decoder how the film's clock advances, so that it doesn't convert video frames that would come
-/// too late.
+/// Tells the decoder the film's clock, so that it can drop video frames that would come too late.
 void Film::ReportClock(bool isMoving) {
     FilmWork& work = *m_work;
     work.clock = m_clock;
     work.clockUpdated = std::chrono::steady_clock::now();
-    work.clockRuns = isMoving && !m_showsEveryFrame && !Application::Get().clock.IsManual();
+    // The decoder estimates the clock from real time, which a manual clock doesn't follow.
+    work.mayDropLateFrames = isMoving && !m_showsEveryFrame && !Application::Get().clock.IsManual();
 }
 
+/// Finishes the film once everything has been played. If its end couldn't be read, the film fails instead.
 void Film::FinishWhenOver() {
     const FilmWork& work = *m_work;
     const bool hasMore =
-        !work.decodedAll || work.ShouldLoop() || !work.pictures.empty() || !work.sound.empty();
+        !work.decodedAll || work.ShouldLoop() || !work.videoFrames.empty() || !work.sound.empty();
     // The last video frame and the last sound are played to their end.
-    const bool isAtEnd = m_clock >= std::max(m_pictureEnd, m_sound->ReadPosition());
+    const bool isAtEnd = m_clock >= std::max(m_videoFrameEnd, m_sound->ReadPosition());
     if (hasMore || !isAtEnd) return;
 
-    // If reading has failed midway, the film fails only now, after everything before that has been played.
     if (work.failure == FilmWork::Failure::None)
         Finish();
     else

@@ -23,8 +23,8 @@ struct FilmOptions {
     double start = 0;
     /// Maximum number of bytes to read while looking for the film's tracks; 0 for FFmpeg's default.
     int64_t probeSize = 0;
-    /// Timeout for the server's response and for each piece of its data, in seconds.
-    double timeout = 15;
+    /// Timeout for the server's response and for each piece of its data.
+    double timeoutSeconds = 15;
     /// Decides which web addresses may be fetched: the film's own, those in playlists, and redirect targets.
     AddressCheck allows = {};
 };
@@ -93,7 +93,7 @@ public:
     double Position() const;
     /// Returns the duration in seconds; infinite for a live stream.
     double Duration() const { return m_duration; }
-    bool HasVideo() const { return m_hasPictures; }
+    bool HasVideo() const { return m_hasVideo; }
     bool HasSound() const { return m_hasSound; }
     int Width() const { return m_width; }
     int Height() const { return m_height; }
@@ -118,20 +118,20 @@ private:
     Film(const std::string& address, const FilmOptions& options);
     bool IsLive() const;
     void Update(double seconds);
-    void ResumeIfLoaded();
-    void FinishLoading();
+    void ResumeIfDataArrived();
+    void FinishWaiting();
     bool HasReserve() const;
     void StartAtTarget();
     void Advance(double seconds);
     void AdvanceClock(double seconds);
     double TakeSoundCorrection();
-    bool MustShowNextPicture() const;
+    bool MustStopAtNextFrame() const;
     void BufferIfStarved(double seconds);
     void LowerQuality();
-    void BeginDueRounds();
-    void DequeuePictures();
-    bool IsNextPictureDue() const;
-    void DequeuePicture();
+    void BeginDueRepetitions();
+    void DequeueVideoFrames();
+    bool IsNextFrameDue() const;
+    void DequeueVideoFrame();
     void DequeueTexts();
     void ReportClock(bool isMoving);
     void FinishWhenOver();
@@ -143,19 +143,20 @@ private:
     const std::shared_ptr<FilmWork> m_work;
     std::shared_ptr<FilmSound> m_sound;
     bool m_ready = false, m_playing = false, m_finished = false, m_failed = false;
-    bool m_hasPictures = false, m_hasSound = false, m_showsEveryFrame = false;
+    bool m_hasVideo = false, m_hasSound = false, m_showsEveryFrame = false;
     float m_speed = 1;
     double m_duration = 0;
     int m_width = 0, m_height = 0;
 
-    /// `m_clock`: current time on the playback timeline (see FilmWork), in seconds. Position() is `m_clock`
-    /// minus `m_shift`.
-    double m_clock = 0, m_shift = 0;
+    /// `m_clock`: current time on the playback timeline (see FilmWork), in seconds. `m_clockOffset`: seconds
+    /// by which `m_clock` is ahead of Position().
+    double m_clock = 0, m_clockOffset = 0;
     /// True after opening, a seek or a stall, until video and sound are available. Playback waits meanwhile.
-    bool m_loading = true;
-    /// Whether to set `m_clock` to the new position when `m_loading` ends. False after a stall: `m_clock`
-    /// then just continues.
-    bool m_hasNewPosition = true;
+    bool m_awaitsData = true;
+    /// Whether to set `m_clock` to the position that was read, as soon as there is data. False after a stall:
+    /// `m_clock` then just continues.
+    bool m_mustSetClock = true;
+    /// Whether playback waits because of a seek or a stall; each has its own event when the data is there.
     bool m_seeking = false, m_buffering = false;
     /// True if FilmEvent::Started was raised since playback last stopped.
     bool m_raisedStarted = false;
@@ -165,14 +166,14 @@ private:
     int m_bufferingCount = 0;
     /// Pixels of the current video frame, until they are moved to a texture.
     std::vector<std::byte> m_pixels;
-    /// `m_hasNewPicture`: whether UpdateTexture() hasn't taken the current video frame yet.
-    /// `m_showsNextPictureEarly`: whether to show the next video frame even if it isn't due, because playback
+    /// `m_hasNewVideoFrame`: whether UpdateTexture() hasn't taken the current video frame yet.
+    /// `m_showsNextFrameAtOnce`: whether to show the next video frame even if it isn't due, because playback
     /// begins or a seek has ended.
-    bool m_hasNewPicture = false, m_showsNextPictureEarly = false;
+    bool m_hasNewVideoFrame = false, m_showsNextFrameAtOnce = false;
     /// True if FilmEvent::FirstPicture was raised.
     bool m_raisedFirstPicture = false;
     /// Time at which the current video frame ends, on the same timeline as `m_clock`.
-    double m_pictureEnd = 0;
+    double m_videoFrameEnd = 0;
     std::vector<FilmEvent> m_events;
     std::vector<std::string> m_texts;
 };

@@ -30,8 +30,8 @@ using AvPointer = std::unique_ptr<T, AvDeleter>;
 /// Decodes a film's packets into video frames and sound.
 class FilmDecoder {
 public:
-    /// Either stream may be null. `start` is the film's first timestamp, in seconds.
-    FilmDecoder(FilmWork& work, AVStream* pictures, AVStream* sound, double start);
+    /// Either stream may be null. `firstTimestamp`: the film's first timestamp, in seconds.
+    FilmDecoder(FilmWork& work, AVStream* video, AVStream* sound, double firstTimestamp);
 
     /// Returns true if video frames of this size are too large to be played.
     static bool TooLarge(int64_t width, int64_t height);
@@ -49,18 +49,19 @@ private:
         AVRational timeBase{1, 1};
         /// Time at which the last decoded frame ends, in seconds from the film's beginning.
         double end = 0;
-        /// Index of the track's current round in `m_shifts`. A new round begins when the film loops, and when
-        /// its timestamps jump.
-        size_t round = 0;
+        /// Index of the track's current section in `m_clockOffsets`. A new section begins when the film
+        /// loops, and when its timestamps jump.
+        size_t sectionIndex = 0;
         /// Number of long jumps in the timestamps that the decoder has passed in this track.
         /// FilmWork::jumpsFound is the number that the reader has found.
         int jumpsPassed = 0;
         /// `hasBegun`: a frame was decoded since the last seek. `hasEnded`: the end mark was the last packet.
         bool hasBegun = false, hasEnded = false;
     };
-    struct Frame {
+    struct DecodedFrame {
         AvPointer<AVFrame> data;
-        double place, end;
+        /// Times at which the frame begins and ends, on the playback timeline (see FilmWork).
+        double dueTime, end;
     };
 
     void OpenTrack(Track& track, AVStream* stream);
@@ -71,23 +72,23 @@ private:
     void Reset();
     std::optional<FilmWork::TrackName> TrackToDecode() const;
     FilmWork::Packet TakePacket(FilmWork::TrackName track);
-    bool WantsPicture() const;
+    bool ShouldConvertFrame() const;
     void AwaitWork(std::unique_lock<std::mutex>& lock);
     void ReportProgress();
 
     void Decode(FilmWork::TrackName track, const FilmWork::Packet& packet);
-    void SkipUnneededFrames(const AVPacket& packet);
-    bool SkipToKeyframe(const AVPacket& packet);
+    void SetFrameSkipping(const AVPacket& packet);
+    bool SkipUntilKeyframe(const AVPacket& packet);
     void ReceiveFrames(FilmWork::TrackName track);
     void EndTrack(FilmWork::TrackName track, const FilmWork::Packet& endMark);
 
-    void AddPicture(AVFrame& received);
-    void AddPictureNearTarget(Frame frame);
-    double PictureLength(const AVFrame& frame) const;
-    void AddTexts(const AVFrame& frame, double place);
-    void RetrySeekEarlier(double found);
+    void AddVideoFrame(AVFrame& received);
+    void AddFrameNearTarget(DecodedFrame frame);
+    double VideoFrameDuration(const AVFrame& frame) const;
+    void AddTexts(const AVFrame& frame, double dueTime);
+    void RetrySeekEarlier(double firstFrameTime);
     void ConvertNextFrame();
-    void ConvertToRgba(const AVFrame& frame, FilmWork::Picture& picture);
+    void ConvertToRgba(const AVFrame& frame, FilmWork::VideoFrame& converted);
     bool PrepareScaler(const AVFrame& frame);
     void Scale(const AVFrame& frame, uint8_t* pixels, size_t rowBytes);
 
@@ -95,20 +96,16 @@ private:
     bool PrepareConverter(AVFrame& frame);
     void ConvertSound(const AVFrame& frame, int maxFrames, std::vector<float>& samples);
 
-    /// Returns the time in the film at which a frame with this timestamp begins, in seconds. A frame without
-    /// a timestamp follows the one before it.
     double TimeOf(const Track& track, int64_t timestamp) const;
-    /// Returns when the track's next frame is due on the playback timeline (see FilmWork), in seconds.
-    /// `time`: the frame's time in the film. `length`: its duration. Also moves `track` on to the end of this
-    /// frame.
-    double ScheduleFrame(Track& track, double time, double length);
-    void BeginRound(Track& track, double place, double time, bool loops);
+    double ScheduleFrame(Track& track, double filmTime, double duration);
+    void BeginSection(Track& track, double dueTime, double filmTime, bool loops);
 
     FilmWork& m_work;
-    const double m_start;
+    const double m_firstTimestamp;
     const bool m_live;
-    Track m_tracks[FilmWork::Tracks];
-    double m_frameLength = 0;
+    Track m_tracks[FilmWork::TrackCount];
+    /// Average duration of the film's video frames in seconds; 0 if it isn't known.
+    double m_averageDuration = 0;
     PictureOrientation m_orientation;
     /// Number of packets that may still be skipped while looking for the first keyframe.
     int m_skipsLeft = 0;
@@ -118,13 +115,13 @@ private:
     double m_target = 0;
     bool m_isExact = false;
     /// Video frames that are decoded, but not converted to RGBA yet.
-    std::deque<Frame> m_frames;
+    std::deque<DecodedFrame> m_unconvertedFrames;
     /// Last video frame that ends before the target of a seek. Shown if the next frame begins only after the
     /// target.
-    Frame m_lastBeforeTarget{};
-    /// For each round (see Track::round), the seconds to add to a time in the film to get its time on the
-    /// playback timeline (see FilmWork).
-    std::vector<double> m_shifts;
+    DecodedFrame m_lastBeforeTarget{};
+    /// For each section (see Track::sectionIndex), the seconds to add to a time in the film to get its time
+    /// on the playback timeline (see FilmWork).
+    std::vector<double> m_clockOffsets;
     /// Receives each frame from FFmpeg.
     AvPointer<AVFrame> m_received;
     AvPointer<SwsContext> m_scaler;

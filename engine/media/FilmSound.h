@@ -16,11 +16,11 @@ public:
 
     float volume = 1, yaw = 0;
     bool paused = true;
-    /// If true, the sound isn't played, but skipped in step with the film's clock.
+    /// If true, the sound isn't played, but skipped in step with the film's clock. True at any speed but 1.
     bool silent = false;
-    /// Continues at `place`, a time in seconds on the playback timeline (see FilmWork), for example after a
-    /// seek. Discards sound that the mixer has read but not played yet.
-    void Continue(double place);
+    /// Restarts at `clock`, the new value of the film's clock, for example after a seek. Discards sound that
+    /// the mixer has read but not played yet.
+    void RestartAt(double clock);
     void End();
     /// Returns which time on the playback timeline (see FilmWork) is being heard, in seconds. Returns
     /// `std::nullopt` if the mixer has reported nothing new since the last call.
@@ -28,7 +28,8 @@ public:
     /// Returns the time on the playback timeline up to which the mixer has read the sound, in seconds.
     double ReadPosition() const { return m_readPosition; }
     /// If the mixer isn't playing this stream, discards the sound before `clock`, the current value of the
-    /// film's clock. `seconds` is the time since the last call. The caller must hold the mutex of FilmWork.
+    /// film's clock. Call this in every frame while the film plays. `seconds`: playback time since the last
+    /// call. The caller must hold FilmWork's mutex.
     void SkipUnheard(double clock, double seconds);
 
     int Channels() const override { return FilmWork::Channels; }
@@ -42,14 +43,12 @@ public:
     uint32_t FlushCount() const override { return m_flushCount; }
 
 private:
-    /// Writes the next frames to `samples`: sound from `piece`, or silence if the piece begins later. Skips
-    /// the part of the piece that comes too late. Returns the number of frames written.
     size_t ReadPiece(FilmWork::Piece& piece, std::span<float> samples) const;
     void RemoveFirstPiece();
 
     const std::shared_ptr<FilmWork> m_work;
     /// Times on the playback timeline, in seconds. `m_readPosition`: see ReadPosition(). `m_clock`: value of
-    /// the film's clock at the last SkipUnheard() or Continue(). `m_heardTime`: next result of
+    /// the film's clock at the last SkipUnheard() or RestartAt(). `m_heardTime`: next result of
     /// TakeHeardTime().
     double m_readPosition = 0, m_clock = 0;
     std::optional<double> m_heardTime;

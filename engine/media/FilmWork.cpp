@@ -13,7 +13,7 @@ void PacketDeleter::operator()(AVPacket* packet) const { av_packet_free(&packet)
 FilmWork::FilmWork(const std::string& address, const FilmOptions& options)
     : address(address),
       options(options),
-      web(std::chrono::milliseconds(static_cast<int64_t>(options.timeout * 1000)), options.allows) {}
+      web(std::chrono::milliseconds(static_cast<int64_t>(options.timeoutSeconds * 1000)), options.allows) {}
 
 FilmWork::~FilmWork() = default;
 
@@ -23,6 +23,7 @@ void FilmWork::End() {
         ended = true;
         changed.notify_all();
     }
+    // The reader may be blocked in a read from the web.
     web.Abort();
 }
 
@@ -41,14 +42,14 @@ void FilmWork::Seek(double seconds, bool exactly) {
 void FilmWork::SeekLocked(double seconds, bool exactly) {
     target = seconds;
     isExact = exactly;
-    preroll = 0;
-    Restart();
+    prerollSeconds = 0;
+    RestartAtTarget();
 }
 
-void FilmWork::Restart() {
+void FilmWork::RestartAtTarget() {
     ++seekCount;
 
-    for (const auto track : {Pictures, Sound}) {
+    for (const auto track : {Video, Sound}) {
         packets[track].clear();
         queuedSeconds[track] = 0;
         outOfPackets[track] = false;
@@ -60,20 +61,20 @@ void FilmWork::Restart() {
     if (isOpen) failure = Failure::None;
 
     // Keep the memory of video frames and sound for the next ones.
-    for (Picture& picture : pictures) sparePixels.push_back(std::move(picture.pixels));
+    for (VideoFrame& frame : videoFrames) sparePixels.push_back(std::move(frame.pixels));
     for (Piece& piece : sound) spareSamples.push_back(std::move(piece.samples));
-    pictures.clear();
+    videoFrames.clear();
     sound.clear();
     texts.clear();
-    rounds.clear();
+    repetitions.clear();
 
     changed.notify_all();
 }
 
-bool FilmWork::LacksData(TrackName track) const {
-    const bool hasDecoded = track == Pictures ? !pictures.empty() : !sound.empty();
+bool FilmWork::AwaitsData(TrackName track) const {
+    const bool hasDecoded = track == Video ? !videoFrames.empty() : !sound.empty();
     if (!hasTrack[track] || hasDecoded) return false;
-    // Packets may have been queued since the decoder ran out of them.
+    // `outOfPackets` may be outdated: packets may have been queued since the decoder set it.
     return !outOfPackets[track] || !packets[track].empty();
 }
 

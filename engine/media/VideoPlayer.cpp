@@ -13,6 +13,7 @@ namespace engine {
 
 /// The video players that are enabled.
 struct VideoPlayers {
+    /// Returns the list, which is never destroyed, so that players can leave it until the process ends.
     static std::vector<VideoPlayer*>& All() {
         static std::vector<VideoPlayer*>& all = *new std::vector<VideoPlayer*>;
         return all;
@@ -32,6 +33,7 @@ void VideoPlayer::Open(const std::string& address, bool play) {
     m_film = Film::Open(address, {.allows = allows});
     m_film->onEvent = [this](FilmEvent what) { OnFilmEvent(what); };
     m_film->SetLoop(loop);
+    // Listeners of `frameReady` need every video frame.
     m_film->ShowEveryFrame(!frameReady.Empty());
     m_film->SetVolume(m_volume);
     m_wantsToPlay = play;
@@ -40,10 +42,11 @@ void VideoPlayer::Open(const std::string& address, bool play) {
 }
 
 void VideoPlayer::Close() {
+    // The film may raise more events if this function is called during one.
     if (m_film) m_film->onEvent = nullptr;
     m_film = nullptr;
     m_picture = nullptr;
-    m_pictureCount = m_reportedCount = 0;
+    m_pictureCount = m_reportedPictureCount = 0;
     m_wantsToPlay = false;
 }
 
@@ -67,6 +70,8 @@ void VideoPlayer::Seek(double seconds) {
     if (m_film) m_film->Seek(seconds);
 }
 
+/// Plays the film if that is wanted, the component is enabled and the application isn't paused. Otherwise
+/// pauses the film.
 void VideoPlayer::PlayOrPause() {
     if (!m_film) return;
     const bool shouldPlay = m_wantsToPlay && m_isEnabled && !Application::Get().Paused();
@@ -96,6 +101,7 @@ void VideoPlayer::SetVolume(float volume) {
 
 void VideoPlayer::SetOutput(Maybe<AudioSource> output) {
     if (m_output == output.Get()) return;
+    // The previous source is still playing the film's sound.
     if (m_output && m_film) m_output->Stop();
     m_output = output.Get();
     PlaySound();
@@ -104,6 +110,7 @@ void VideoPlayer::SetOutput(Maybe<AudioSource> output) {
 float VideoPlayer::MasterVolume() { return Film::MasterVolume(); }
 void VideoPlayer::SetMasterVolume(float volume) { Film::SetMasterVolume(volume); }
 
+/// Plays the film's sound from the AudioSource `m_output`, or without a position if that is null.
 void VideoPlayer::PlaySound() {
     if (!m_film) return;
     if (m_output)
@@ -121,9 +128,11 @@ void VideoPlayer::Update() {
     // An AudioSource stops when its object is deactivated. Start the sound again once the object is active.
     if (m_output && !m_output->IsPlaying() && m_output->ActiveAndEnabled()) PlaySound();
 
-    const bool hasNewPicture = m_reportedCount < m_pictureCount;
-    m_reportedCount = m_pictureCount;
-    if (hasNewPicture) frameReady.Raise(m_pictureCount - 1);
+    // Compare the counts, since OnFilmEvent() may have updated the picture earlier in this frame.
+    const bool hasNewPicture = m_reportedPictureCount < m_pictureCount;
+    m_reportedPictureCount = m_pictureCount;
+    const int frameNumber = m_pictureCount - 1;
+    if (hasNewPicture) frameReady.Raise(frameNumber);
 }
 
 void VideoPlayer::UpdatePicture() {
@@ -131,6 +140,7 @@ void VideoPlayer::UpdatePicture() {
     if (hasNewPicture) ++m_pictureCount;
 }
 
+/// Raises the film's event as an event of this player.
 void VideoPlayer::OnFilmEvent(FilmEvent what) {
     // Listeners may use Picture(), so update it first.
     UpdatePicture();
@@ -159,15 +169,16 @@ void VideoPlayer::OnFilmEvent(FilmEvent what) {
             event.Raise(VideoEvent::FinishedBuffering, NoError);
             break;
         case FilmEvent::FinishedSeeking:
+            // Players have no such event.
             break;
         case FilmEvent::Finished:
             event.Raise(VideoEvent::FinishedPlaying, NoError);
             break;
         case FilmEvent::LoadFailed:
-            event.Raise(VideoEvent::Error, LoadFailed);
+            event.Raise(VideoEvent::Error, /*errorCode=*/LoadFailed);
             break;
         case FilmEvent::DecodingFailed:
-            event.Raise(VideoEvent::Error, DecodingFailed);
+            event.Raise(VideoEvent::Error, /*errorCode=*/DecodingFailed);
             break;
     }
 }

@@ -112,14 +112,13 @@ private:
     void UpdatePicture();
     void PlaySound();
     void OnFilmEvent(FilmEvent what);
-    /// Plays the film if `m_wantsToPlay` is true, the component is enabled and the application isn't paused.
-    /// Otherwise pauses the film.
     void PlayOrPause();
 
     std::shared_ptr<Film> m_film;
     Asset<Texture> m_picture;
-    /// `m_pictureCount`: see PictureCount(). `m_reportedCount`: its value when `frameReady` was last raised.
-    int m_pictureCount = 0, m_reportedCount = 0;
+    /// `m_pictureCount`: see PictureCount(). `m_reportedPictureCount`: its value when `frameReady` was last
+    /// raised.
+    int m_pictureCount = 0, m_reportedPictureCount = 0;
     float m_volume = 1;
     Ref<AudioSource> m_output;
     /// `m_wantsToPlay`: whether the film should play; see PlayOrPause(). `m_isEnabled`: true from OnJoin() to

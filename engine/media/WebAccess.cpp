@@ -39,18 +39,20 @@ public:
     }
     bool Seekable() const { return m_seekable && m_size; }
     /// Turns on decryption. Returns false if the key or the initialization vector is invalid.
-    bool EnableDecryption(const WebPart& part) {
-        unsigned char key[Block], vector[Block];
-        if (!ParseBlock(part.key, key) || !ParseBlock(part.vector, vector)) return false;
+    bool EnableDecryption(const PlaylistSegment& segment) {
+        unsigned char key[BlockSize], vector[BlockSize];
+        if (!ParseBlock(segment.key, key) || !ParseBlock(segment.vector, vector)) return false;
         m_cipher.reset(EVP_CIPHER_CTX_new());
         return EVP_DecryptInit_ex(m_cipher.get(), EVP_aes_128_cbc(), nullptr, key, vector);
     }
 
     // Read() and Seek() are called by FFmpeg, and return what it expects: a negative number is an error.
 
+    /// Returns the number of bytes read.
     int Read(uint8_t* buffer, int size) {
         return m_cipher ? ReadDecrypted(buffer, size) : ReadBytes(buffer, size);
     }
+    /// Returns the new offset or, for AVSEEK_SIZE, the file's size.
     int64_t Seek(int64_t offset, int whence) {
         const bool asksForSize = whence == AVSEEK_SIZE;
         if (asksForSize) return m_size.value_or(AVERROR(ENOSYS));
@@ -58,9 +60,9 @@ public:
 
         // If the offset is only a little further on, read and discard the bytes before it. They are already
         // on their way, so that is faster than a new request.
-        constexpr int64_t Near = 256 * 1024;
+        constexpr int64_t NearBytes = 256 * 1024;
         uint8_t skipped[4096];
-        while (offset > m_offset && offset - m_offset <= Near) {
+        while (offset > m_offset && offset - m_offset <= NearBytes) {
             const int size = static_cast<int>(std::min<int64_t>(sizeof skipped, offset - m_offset));
             const int count = ReadBytes(skipped, size);
             if (count < 0) return count;
@@ -79,23 +81,26 @@ public:
 private:
     using Time = std::chrono::steady_clock::time_point;
     /// Number of bytes that the cipher encrypts together.
-    static constexpr int Block = 16;
+    static constexpr int BlockSize = 16;
 
     /// Converts hexadecimal digits to bytes. Returns false if they don't make up a whole block.
-    static bool ParseBlock(const std::string& digits, unsigned char (&bytes)[Block]) {
+    static bool ParseBlock(const std::string& digits, unsigned char (&bytes)[BlockSize]) {
         size_t size = 0;
-        return OPENSSL_hexstr2buf_ex(bytes, Block, &size, digits.c_str(), '\0') && size == Block;
+        return OPENSSL_hexstr2buf_ex(bytes, BlockSize, &size, digits.c_str(), '\0') && size == BlockSize;
     }
 
+    /// Reads bytes of an encrypted segment and decrypts them.
     int ReadDecrypted(uint8_t* buffer, int size) {
         // Leave room for an additional block: the cipher may hold back a block and return it together with
         // the next ones.
-        if (size <= Block) return AVERROR(EINVAL);
+        if (size <= BlockSize) return AVERROR(EINVAL);
         int count = 0;
+        // The cipher returns nothing until it has a whole block, so read on until then.
         while (count == 0) {
             uint8_t encrypted[4096];
-            const int read = ReadBytes(encrypted, std::min<int>(sizeof encrypted, size - Block));
+            const int read = ReadBytes(encrypted, std::min<int>(sizeof encrypted, size - BlockSize));
             if (read == AVERROR_EOF) {
+                // The cipher still holds back the file's last block.
                 const bool hasLastBlock = EVP_DecryptFinal_ex(m_cipher.get(), buffer, &count) && count > 0;
                 return hasLastBlock ? count : AVERROR_EOF;
             }
@@ -104,9 +109,12 @@ private:
         }
         return count;
     }
+    /// Reads bytes as the server sends them, without decryption. If the connection breaks, continues with a
+    /// new one if that may help.
     int ReadBytes(uint8_t* buffer, int size) {
         if (m_size && m_offset >= *m_size) return AVERROR_EOF;
         if (!m_stream) return AVERROR(EIO);
+        // FilmReader sets such a limit for opening a film and for each packet of it.
         if (m_access.IsLimitReached()) {
             ReportFailure(
                 std::runtime_error("the limit for reading was reached before its next video frame"));
@@ -129,20 +137,22 @@ private:
     /// Returns true if a new connection may help after reading has failed. `began`: when reading began.
     bool ShouldReconnect(Time began) const {
         const Time now = std::chrono::steady_clock::now();
-        // The connection had delivered data before it broke.
-        const bool hasBroken = m_offset > m_firstOffset && now - began < m_access.m_timeout;
-        // While a film is paused, the server may close its connection, even before any data has arrived. A
-        // new connection isn't old just because reading has waited until the timeout.
+        // The connection had delivered data, and then broke before the timeout.
+        const bool hasBroken = m_offset > m_connectionOffset && now - began < m_access.m_timeout;
+        // While a film is paused, the server may close its connection, even before any data has arrived. Add
+        // the timeout, since this read may have waited for so long on a connection that was new.
         constexpr std::chrono::seconds MinAge(5);
         const bool isOld = now - m_connectTime > MinAge + m_access.m_timeout;
         return (hasBroken || isOld) && Seekable();
     }
 
+    /// Requests the bytes from `offset` on. Blocks until the server responds. Returns false if that fails.
     bool Connect(int64_t offset) {
         m_stream = std::make_unique<HttpStream>(m_access.m_timeout, m_access.m_check);
         {
             std::lock_guard lock(m_access.m_mutex);
             if (m_access.m_aborted || m_access.IsLimitReached()) return false;
+            // Abort() aborts all streams in this list.
             m_access.m_streams.push_back(m_stream.get());
         }
         m_connectTime = std::chrono::steady_clock::now();
@@ -160,17 +170,19 @@ private:
         const bool hasIgnoredRange = m_stream->Offset() != static_cast<uint64_t>(offset);
         if (hasIgnoredRange) return false;
         if (const auto rest = m_stream->Length()) m_size = offset + static_cast<int64_t>(*rest);
-        m_firstOffset = m_offset = offset;
+        m_connectionOffset = m_offset = offset;
         return true;
     }
     void Disconnect() {
         if (!m_stream) return;
         {
+            // From now on, Abort() must not use the stream.
             std::lock_guard lock(m_access.m_mutex);
             std::erase(m_access.m_streams, m_stream.get());
         }
         m_stream = nullptr;
     }
+    /// Makes WebAccess::Failed() return true. Logs only the first failure, since FFmpeg may retry many times.
     void ReportFailure(const std::exception& error) {
         const bool hadFailed = m_access.m_failed.exchange(true);
         if (!hadFailed) LogWarning("Can't read a film: {0}", error.what());
@@ -180,9 +192,9 @@ private:
     const std::string m_address;
     std::unique_ptr<HttpStream> m_stream;
     Time m_connectTime;
-    /// `m_firstOffset`: offset in the file at which the current connection started. `m_offset`: offset of the
-    /// next byte to read.
-    int64_t m_firstOffset = 0, m_offset = 0;
+    /// `m_connectionOffset`: offset in the file at which the current connection started. `m_offset`: offset
+    /// of the next byte to read.
+    int64_t m_connectionOffset = 0, m_offset = 0;
     std::optional<int64_t> m_size;
     bool m_seekable = false;
     std::unique_ptr<EVP_CIPHER_CTX, CipherDeleter> m_cipher;
@@ -193,11 +205,11 @@ bool WebAccess::IsWeb(std::string_view address) {
     return url && (url->scheme == "http" || url->scheme == "https");
 }
 
-AVIOContext* WebAccess::Open(const std::string& address, const WebPart& part) {
+AVIOContext* WebAccess::Open(const std::string& address, const PlaylistSegment& segment) {
     if (!IsWeb(address)) return nullptr;
     auto file = std::make_unique<File>(*this, address);
-    if (!part.key.empty() && !file->EnableDecryption(part)) return nullptr;
-    if (!file->Request(part.start)) return nullptr;
+    if (!segment.key.empty() && !file->EnableDecryption(segment)) return nullptr;
+    if (!file->Request(segment.start)) return nullptr;
 
     constexpr int BufferSize = 64 * 1024;
     auto* buffer = static_cast<uint8_t*>(av_malloc(BufferSize));
@@ -211,7 +223,7 @@ AVIOContext* WebAccess::Open(const std::string& address, const WebPart& part) {
                                               /*write_packet=*/nullptr, seek);
     // Don't let FFmpeg seek in a file with an offset or a key: that is a segment of a playlist, which is only
     // read from start to end.
-    const bool isWholeFile = part.start == 0 && part.key.empty();
+    const bool isWholeFile = segment.start == 0 && segment.key.empty();
     context->seekable = isWholeFile && file->Seekable() ? AVIO_SEEKABLE_NORMAL : 0;
     // From now on, the file belongs to `context`. Close() deletes both.
     file.release();
@@ -225,7 +237,7 @@ void WebAccess::Close(AVIOContext* file) {
     avio_context_free(&file);
 }
 
-void WebAccess::Limit(std::optional<int64_t> bytes, std::optional<std::chrono::seconds> time) {
+void WebAccess::LimitReading(std::optional<int64_t> bytes, std::optional<std::chrono::seconds> time) {
     m_bytesLeft = bytes;
     m_deadline.reset();
     if (time) m_deadline = std::chrono::steady_clock::now() + *time;

@@ -17,7 +17,7 @@ namespace engine {
 class HttpStream;
 
 /// A segment of a playlist: where it begins in its file, and how to decrypt it.
-struct WebPart {
+struct PlaylistSegment {
     /// Offset in bytes at which the segment begins in its file.
     int64_t start = 0;
     /// Key and initialization vector for AES-128-CBC, as hexadecimal digits. Empty if nothing is encrypted.
@@ -32,13 +32,14 @@ public:
         : m_timeout(timeout), m_check(std::move(check)) {}
 
     static bool IsWeb(std::string_view address);
-    /// Opens an address and blocks until the server responds. Returns null if that fails.
-    AVIOContext* Open(const std::string& address, const WebPart& part = {});
+    /// Opens an address and blocks until the server responds. Returns null if that fails. Pass the result to
+    /// Close().
+    AVIOContext* Open(const std::string& address, const PlaylistSegment& segment = {});
     static void Close(AVIOContext* file);
 
     /// Limits how many bytes may be read from now on, and for how long. `std::nullopt` means no limit. When a
     /// limit is reached, reading fails.
-    void Limit(std::optional<int64_t> bytes, std::optional<std::chrono::seconds> time = {});
+    void LimitReading(std::optional<int64_t> bytes, std::optional<std::chrono::seconds> time = {});
     /// Aborts all blocked reads, and makes later ones fail. Can be called from any thread.
     void Abort();
     /// Returns true if a request or a read has failed since the last call of ResetFailed().

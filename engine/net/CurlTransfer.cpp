@@ -24,6 +24,7 @@ constexpr int MaxRedirects = 20;
 /// Returns the "file" address of `path`, percent-encoded because libcurl decodes it.
 std::string FileAddress(std::string path) {
     // Read only regular files: a pipe or a device could block all other transfers, or never end.
+    // For others, name a file that can't exist, so that the transfer fails.
     std::error_code error;
     if (!std::filesystem::is_regular_file(path, error)) path = "/dev/null/no-file";
     return "file://" + EscapePath(path);
@@ -99,7 +100,7 @@ long SecondsAwake() {
 
 /// Makes the connection fail if the network is lost for a number of milliseconds, to which `limit` points.
 /// This also applies while the client only waits for data, because keepalive probes stay unanswered then.
-int LimitSilence(void* limit, curl_socket_t socket, curlsocktype) {
+int LimitNetworkLoss(void* limit, curl_socket_t socket, curlsocktype) {
     setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, limit, sizeof(unsigned));
     return CURL_SOCKOPT_OK;
 }
@@ -114,14 +115,16 @@ CURLcode OnTlsContext(CURL*, void* context, void*) {
 CurlTransfer::CurlTransfer(std::shared_ptr<Transfer> transfer)
     : m_transfer(std::move(transfer)),
       m_easy(curl_easy_init()),
+      // SetTimeouts() uses this only if the call has a timeout.
       m_deadline(std::chrono::steady_clock::now() + m_transfer->call.timeout),
       m_method(ToUpper(m_transfer->call.method)),
       m_headers(m_transfer->call.headers) {
     const std::string& url = m_transfer->call.url;
+    // Local files have a "file" address or a plain absolute path.
     constexpr std::string_view FileScheme = "file://";
     const bool hasFileScheme = EqualsIgnoringCase(url.substr(0, FileScheme.size()), FileScheme);
-    m_isFile = hasFileScheme || url.starts_with('/');
-    if (m_isFile)
+    m_isLocalFile = hasFileScheme || url.starts_with('/');
+    if (m_isLocalFile)
         m_url = FileAddress(hasFileScheme ? url.substr(FileScheme.size()) : url);
     else
         m_url = EscapeAddress(url);
@@ -133,6 +136,7 @@ CurlTransfer::~CurlTransfer() {
     curl_slist_free_all(m_headerLines);
 }
 
+/// Sets all of libcurl's options for the current request.
 void CurlTransfer::PrepareHandle() {
     curl_easy_reset(m_easy);
     curl_easy_setopt(m_easy, CURLOPT_PRIVATE, this);
@@ -145,7 +149,7 @@ void CurlTransfer::PrepareHandle() {
     SetConnectionOptions();
     SetTimeouts();
     SetCertificateAuthorities();
-    if (!m_isFile) {
+    if (!m_isLocalFile) {
         SetMethodAndBody();
         SetHeaders();
     }
@@ -156,12 +160,14 @@ void CurlTransfer::SetAddress() {
 
     const auto url = Url::Parse(m_url);
     const bool isLoopback = url && url->IsLoopback();
-    const char* protocols = m_isFile ? "file" : "http,https";
+    const char* protocols = m_isLocalFile ? "file" : "http,https";
+    // `secureOnly` forbids files, and unencrypted connections to other devices.
     if (m_transfer->call.secureOnly && !isLoopback) protocols = "https";
     curl_easy_setopt(m_easy, CURLOPT_PROTOCOLS_STR, protocols);
 }
 
 void CurlTransfer::SetConnectionOptions() {
+    // Keep libcurl from using signals, which would disturb the process's other threads.
     curl_easy_setopt(m_easy, CURLOPT_NOSIGNAL, 1L);
     // Don't wait for the host name look-up of a transfer that has ended: it may hang, and would block all
     // other transfers.
@@ -185,11 +191,11 @@ void CurlTransfer::SetConnectionOptions() {
     curl_easy_setopt(m_easy, CURLOPT_TCP_KEEPALIVE, 1L);
     curl_easy_setopt(m_easy, CURLOPT_TCP_KEEPIDLE, 5L);
     curl_easy_setopt(m_easy, CURLOPT_TCP_KEEPINTVL, 3L);
-    // Limits for LimitSilence(), in milliseconds. They are static because libcurl keeps a pointer to them.
-    // After the first one, there is still time to send the request again: some callers wait for 15 seconds
-    // only. The second one is longer, because a busy server may let a large body wait before it reads it.
+    // Limits for LimitNetworkLoss(), in milliseconds. They are static because libcurl keeps a pointer to
+    // them. Some callers wait for 15 seconds only: `repeatableLimit` leaves time to send their request again.
+    // `otherLimit` is longer, because a busy server may let a large body wait before it reads it.
     static unsigned repeatableLimit = 12'000, otherLimit = 30'000;
-    curl_easy_setopt(m_easy, CURLOPT_SOCKOPTFUNCTION, &LimitSilence);
+    curl_easy_setopt(m_easy, CURLOPT_SOCKOPTFUNCTION, &LimitNetworkLoss);
     curl_easy_setopt(m_easy, CURLOPT_SOCKOPTDATA, isRepeatable ? &repeatableLimit : &otherLimit);
 }
 
@@ -210,7 +216,8 @@ void CurlTransfer::SetTimeouts() {
 }
 
 void CurlTransfer::SetCertificateAuthorities() {
-    // Switch libcurl's own certificate authorities off. TrustAuthorities() sets the ones to use.
+    // OnTlsContext() sets the certificate authorities: the system's, and the one in Settings::authority. So
+    // switch libcurl's own ones off, and its cache for them.
     curl_easy_setopt(m_easy, CURLOPT_CAINFO, nullptr);
     curl_easy_setopt(m_easy, CURLOPT_CAPATH, nullptr);
     curl_easy_setopt(m_easy, CURLOPT_CA_CACHE_TIMEOUT, 0L);
@@ -219,7 +226,8 @@ void CurlTransfer::SetCertificateAuthorities() {
 
 void CurlTransfer::SetMethodAndBody() {
     const std::string& body = m_transfer->call.body;
-    // Requests with these methods say how long their body is, even if it's empty.
+    // Requests with these methods say how long their body is, even if it's empty. `m_sendsBody` is false
+    // after a redirect that has removed the body.
     const bool announcesBody = m_method == "POST" || m_method == "PUT" || m_method == "PATCH";
     if (m_method == "HEAD") {
         curl_easy_setopt(m_easy, CURLOPT_NOBODY, 1L);
@@ -233,7 +241,8 @@ void CurlTransfer::SetMethodAndBody() {
 
 void CurlTransfer::SetHeaders() {
     // Let libcurl decompress files, because some servers compress them even if the request doesn't ask for
-    // it. Requests with a range are an exception: libcurl can't decompress a part of a file.
+    // it. Requests with a range are an exception: libcurl can't decompress a part of a file. If the server
+    // has compressed a file wrongly, PrepareRetry() has already set `m_decompresses` to false.
     m_decompresses = m_decompresses && m_method == "GET" && !m_headers.Find("Range");
     if (m_decompresses) curl_easy_setopt(m_easy, CURLOPT_ACCEPT_ENCODING, "");
 
@@ -245,19 +254,22 @@ void CurlTransfer::SetHeaders() {
         // libcurl sends a header without a value only if its line ends in a semicolon.
         addLine(value.empty() ? name + ";" : name + ": " + value);
     }
-    // A header line without a value keeps libcurl from adding that header by itself.
+    // Only the caller's headers are sent, plus basic ones such as Host. A line without a value keeps libcurl
+    // from adding that header by itself.
     addLine("Expect:");
     if (!m_headers.Find("Content-Type")) addLine("Content-Type:");
     if (!m_headers.Find("Accept-Encoding")) addLine("Accept-Encoding:");
     curl_easy_setopt(m_easy, CURLOPT_HTTPHEADER, m_headerLines);
 }
 
+/// libcurl calls this for each header line. The second argument is always 1.
 size_t CurlTransfer::OnHeader(char* data, size_t, size_t size, void* self) {
     auto& curlTransfer = *static_cast<CurlTransfer*>(self);
-    // An empty line ends the headers. Trailers, which come after the body, are ignored.
+    // An empty line ends the headers. For local files, ContinueAfter() sets the response head. Trailers,
+    // which come after the body, are ignored.
     const bool isEndOfHeaders = Trim({data, size}).empty();
     try {
-        if (isEndOfHeaders && !curlTransfer.m_isFile) curlTransfer.ReadResponseHead();
+        if (isEndOfHeaders && !curlTransfer.m_isLocalFile) curlTransfer.ReadResponseHead();
     } catch (const std::exception&) {
         // Any result other than `size` makes libcurl end the request with an error.
         return 0;
@@ -284,6 +296,7 @@ void CurlTransfer::ReadResponseHead() {
     if (!m_isRedirect) m_transfer->SetResponseHead(m_status, std::move(headers));
 }
 
+/// libcurl calls this for each piece of the body. The second argument is always 1.
 size_t CurlTransfer::OnBody(char* data, size_t, size_t size, void* self) {
     auto& curlTransfer = *static_cast<CurlTransfer*>(self);
     if (curlTransfer.m_isRedirect) return size;
@@ -291,13 +304,13 @@ size_t CurlTransfer::OnBody(char* data, size_t, size_t size, void* self) {
     // Any result other than `size` and CURL_WRITEFUNC_PAUSE makes libcurl end the request with an error.
     constexpr size_t Fail = 0;
 
-    // A response whose body is collected in memory as a whole has a maximum size. With a window, the owner
-    // takes the body in pieces.
+    // Only a body that is collected in memory as a whole has a maximum size. If the number of unread bytes is
+    // limited, the owner takes the body in pieces.
     Transfer& transfer = *curlTransfer.m_transfer;
-    const bool isCollected = transfer.window == 0;
-    const bool hasMaximum = !curlTransfer.m_isFile && isCollected;
-    curlTransfer.m_received += size;
-    curlTransfer.m_isTooLarge = hasMaximum && curlTransfer.m_received > transfer.call.maxBytes;
+    const bool isCollected = transfer.maxUnread == Transfer::NoLimit;
+    const bool hasMaximum = !curlTransfer.m_isLocalFile && isCollected;
+    curlTransfer.m_receivedBytes += size;
+    curlTransfer.m_isTooLarge = hasMaximum && curlTransfer.m_receivedBytes > transfer.call.maxBytes;
     if (curlTransfer.m_isTooLarge) return Fail;
 
     try {
@@ -322,7 +335,7 @@ bool CurlTransfer::ContinueAfter(int result) {
 
     if (m_isRedirect) {
         if (FollowRedirect()) return true;
-        // This has no effect if the address check has refused the target, which has ended the transfer.
+        // If the address check has refused the target, the transfer has already ended, and keeps that error.
         m_transfer->End(HttpOutcome::NoConnection, "The server redirects too many times");
         return false;
     }
@@ -332,12 +345,13 @@ bool CurlTransfer::ContinueAfter(int result) {
         return false;
     }
 
-    // Files have no status yet, because OnHeader() ignores their headers.
-    if (m_isFile) m_transfer->SetResponseHead(200, {});
+    // A local file has no response head of its own. Report it like a successful download.
+    if (m_isLocalFile) m_transfer->SetResponseHead(200, {});
     m_transfer->End(HttpOutcome::Success, "");
     return false;
 }
 
+/// If a request that ended with `result` can succeed in another way, prepares it again and returns true.
 bool CurlTransfer::PrepareRetry(int result) {
     // The host may have IPv6 addresses only.
     const bool mayNeedIpv6 = result == CURLE_COULDNT_RESOLVE_HOST && !m_allowsIpv6;
@@ -348,8 +362,9 @@ bool CurlTransfer::PrepareRetry(int result) {
     }
 
     // Try again without decompressing: some servers declare a compression that doesn't exist, or declare one
-    // for files that aren't compressed.
-    const bool hasWrongEncoding = result == CURLE_BAD_CONTENT_ENCODING && m_decompresses && m_received == 0;
+    // for files that aren't compressed. That's too late if the owner has already received a part of the body.
+    const bool hasWrongEncoding =
+        result == CURLE_BAD_CONTENT_ENCODING && m_decompresses && m_receivedBytes == 0;
     if (hasWrongEncoding) {
         m_decompresses = false;
         PrepareHandle();
@@ -358,6 +373,7 @@ bool CurlTransfer::PrepareRetry(int result) {
     return false;
 }
 
+/// Prepares the request to the redirect's target. Returns false if the redirect can't be followed.
 bool CurlTransfer::FollowRedirect() {
     char* target = nullptr;
     curl_easy_getinfo(m_easy, CURLINFO_REDIRECT_URL, &target);

@@ -30,7 +30,6 @@ private:
     static size_t OnHeader(char* data, size_t, size_t size, void* self);
     static size_t OnBody(char* data, size_t, size_t size, void* self);
 
-    /// Sets all of libcurl's options for the current request.
     void PrepareHandle();
     void SetAddress();
     void SetConnectionOptions();
@@ -40,9 +39,7 @@ private:
     void SetHeaders();
 
     void ReadResponseHead();
-    /// If a request that ended with `result` can succeed in another way, prepares it again and returns true.
     bool PrepareRetry(int result);
-    /// Prepares the request to the redirect's target. Returns false if the redirect can't be followed.
     bool FollowRedirect();
 
     const std::shared_ptr<Transfer> m_transfer;
@@ -52,16 +49,17 @@ private:
     /// Time at which the whole transfer has to be over. Unused if the call has no timeout.
     std::chrono::steady_clock::time_point m_deadline;
 
-    /// The members up to `m_received` belong to the current request. Each redirect starts a new request.
+    /// The members up to `m_receivedBytes` belong to the current request. Each redirect starts a new request.
     std::string m_method, m_url;
     HttpHeaders m_headers;
     /// False after a redirect that has turned the request into a GET request.
     bool m_sendsBody = true;
     long m_status = 0;
     /// Number of body bytes received, not counting the bodies of redirects.
-    uint64_t m_received = 0;
+    uint64_t m_receivedBytes = 0;
 
-    bool m_isFile = false;
+    /// Whether the transfer reads a local file instead of sending requests.
+    bool m_isLocalFile = false;
     /// Whether to connect to IPv6 addresses, too. At first, only IPv4 addresses are tried.
     bool m_allowsIpv6 = false;
     /// Whether libcurl decompresses the body.

@@ -12,15 +12,15 @@ HttpRequest::~HttpRequest() { Abort(); }
 std::shared_ptr<HttpRequest> HttpRequest::Send(HttpCall call, ChunkHandler onChunk, AddressCheck check) {
     // The download pauses while this many bytes wait for `onChunk`. Without `onChunk`, it never pauses,
     // because the whole body is collected for Answer().
-    constexpr size_t ChunkWindow = 4 << 20;
-    constexpr size_t NoLimit = 0;
-    const size_t window = onChunk ? ChunkWindow : NoLimit;
+    constexpr size_t MaxUnreadChunks = 4 << 20;
+    const size_t maxUnread = onChunk ? MaxUnreadChunks : Transfer::NoLimit;
 
-    const auto transfer = std::make_shared<Transfer>(window, std::move(check));
+    const auto transfer = std::make_shared<Transfer>(maxUnread, std::move(check));
     Transfer::Start(transfer, std::move(call));
     return std::shared_ptr<HttpRequest>(new HttpRequest(transfer, std::move(onChunk)));
 }
 
+/// Passes what has arrived to `m_onChunk`, and returns whether the request is still running.
 bool HttpRequest::KeepWaiting() {
     const bool isOver = m_answer.outcome != HttpOutcome::None;
     if (isOver) return false;
@@ -39,8 +39,9 @@ bool HttpRequest::KeepWaiting() {
         hasEnded = m_transfer->ended;
     }
 
-    // Set `hasUpdate` again, so that the next call sees the end of the transfer even if `m_onChunk` throws.
+    // If `m_onChunk` throws, the next call has to handle the end of the transfer. So set `hasUpdate` again.
     if (hasEnded) m_transfer->hasUpdate = true;
+    // After an abort, `m_onChunk` isn't called any more.
     if (!chunk.empty() && !m_transfer->aborted) m_onChunk(chunk);
     if (!hasEnded) return true;
 
@@ -52,7 +53,8 @@ bool HttpRequest::KeepWaiting() {
 }
 
 const HttpAnswer& HttpRequest::Wait() {
-    // KeepWaiting() handles what has arrived. After each call, sleep until there is more.
+    // KeepWaiting() handles what has arrived. After each call, sleep until the transfer
+    // thread sets `hasUpdate` again.
     while (KeepWaiting()) {
         std::unique_lock lock(m_transfer->mutex);
         m_transfer->changed.wait(lock, [this] { return m_transfer->hasUpdate.load(); });

@@ -10,7 +10,7 @@ namespace engine {
 namespace {
 
 /// Number of unread bytes at which the download pauses. Enough to keep a fast connection busy between reads.
-constexpr size_t Window = 256 * 1024;
+constexpr size_t MaxUnreadBody = 256 * 1024;
 
 /// Returns the position at which the range in a Content-Range header begins: 100 for "bytes 100-199/200".
 std::optional<uint64_t> RangeStart(std::string_view contentRange) {
@@ -22,7 +22,7 @@ std::optional<uint64_t> RangeStart(std::string_view contentRange) {
 }  // namespace
 
 HttpStream::HttpStream(std::chrono::milliseconds timeout, AddressCheck check)
-    : m_timeout(timeout), m_transfer(std::make_shared<Transfer>(Window, std::move(check))) {}
+    : m_timeout(timeout), m_transfer(std::make_shared<Transfer>(MaxUnreadBody, std::move(check))) {}
 
 HttpStream::~HttpStream() { Abort(); }
 
@@ -52,12 +52,12 @@ void HttpStream::Open(HttpCall call) {
 }
 
 size_t HttpStream::Read(char* buffer, size_t size) {
-    const bool needsNextPiece = m_read == m_piece.size();
+    const bool needsNextPiece = m_pieceOffset == m_piece.size();
     if (needsNextPiece) {
         std::unique_lock lock(m_transfer->mutex);
         WaitOrThrow(lock, [this] { return !m_transfer->answer.body.empty() || m_transfer->ended; });
         m_piece = m_transfer->TakeBody();
-        m_read = 0;
+        m_pieceOffset = 0;
 
         // An empty piece means that the transfer has ended: either the body is complete, or the connection
         // was lost before that.
@@ -66,19 +66,20 @@ size_t HttpStream::Read(char* buffer, size_t size) {
         }
     }
 
-    const size_t count = std::min(size, m_piece.size() - m_read);
-    m_piece.copy(buffer, count, m_read);
-    m_read += count;
+    const size_t count = std::min(size, m_piece.size() - m_pieceOffset);
+    m_piece.copy(buffer, count, m_pieceOffset);
+    m_pieceOffset += count;
     return count;
 }
 
+/// Blocks until `condition` is true. Throws a NetworkError after a timeout or an abort. An abort ends the
+/// transfer, so `condition` must be true then.
 template <typename Condition>
 void HttpStream::WaitOrThrow(std::unique_lock<std::mutex>& lock, Condition condition) {
-    // An abort ends the transfer, so it also ends this wait.
     const bool isInTime = m_transfer->changed.wait_for(lock, m_timeout, condition);
     if (isInTime && !m_transfer->aborted) return;
 
-    // Abort() locks the same mutex.
+    // Drop the connection after a timeout, too. Abort() locks the same mutex, so unlock it first.
     lock.unlock();
     Abort();
     throw NetworkError(isInTime ? "The request was aborted" : "The server took too long", m_status);

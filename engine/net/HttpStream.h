@@ -54,7 +54,6 @@ public:
     uint64_t Offset() const { return m_offset; }
 
 private:
-    /// Blocks until `condition` is true. Throws a NetworkError after a timeout or an abort.
     template <typename Condition>
     void WaitOrThrow(std::unique_lock<std::mutex>& lock, Condition condition);
 
@@ -63,9 +62,10 @@ private:
     int64_t m_status = 0;
     HttpHeaders m_headers;
     uint64_t m_offset = 0;
-    /// `m_piece`: bytes taken from the transfer. `m_read`: how many of them Read() has returned.
+    /// `m_piece`: bytes taken from the transfer. `m_pieceOffset`: position of the first one that Read()
+    /// hasn't returned yet.
     std::string m_piece;
-    size_t m_read = 0;
+    size_t m_pieceOffset = 0;
 };
 
 }  // namespace engine

@@ -71,37 +71,38 @@ class TcpStream {
 public:
     using executor_type = tcp::socket::executor_type;
 
-    explicit TcpStream(net::io_context& context) : m_stream(context, m_tls) {}
+    explicit TcpStream(net::io_context& context) : m_tlsStream(context, m_tlsContext) {}
 
-    tcp::socket& Socket() { return m_stream.next_layer(); }
-    executor_type get_executor() { return m_stream.get_executor(); }
+    /// Returns the TCP socket below the TLS stream.
+    tcp::socket& Socket() { return m_tlsStream.next_layer(); }
+    executor_type get_executor() { return m_tlsStream.get_executor(); }
 
     net::awaitable<void> StartTls(const std::string& host) {
-        m_secure = true;
-        TrustAuthorities(m_tls.native_handle());
+        m_usesTls = true;
+        TrustAuthorities(m_tlsContext.native_handle());
 
         // Tell the server the host's name, so that it sends the right certificate. An IP address isn't sent.
         beast::error_code parseError;
         net::ip::make_address(host, parseError);
         const bool isHostName = parseError.failed();
-        if (isHostName) SSL_set_tlsext_host_name(m_stream.native_handle(), host.c_str());
+        if (isHostName) SSL_set_tlsext_host_name(m_tlsStream.native_handle(), host.c_str());
 
-        m_stream.set_verify_mode(net::ssl::verify_peer);
-        m_stream.set_verify_callback(net::ssl::host_name_verification(host));
-        co_await m_stream.async_handshake(net::ssl::stream_base::client, use_awaitable);
+        m_tlsStream.set_verify_mode(net::ssl::verify_peer);
+        m_tlsStream.set_verify_callback(net::ssl::host_name_verification(host));
+        co_await m_tlsStream.async_handshake(net::ssl::stream_base::client, use_awaitable);
     }
 
     template <class Buffers, class Handler>
     void async_read_some(const Buffers& buffers, Handler&& handler) {
-        if (m_secure)
-            m_stream.async_read_some(buffers, std::forward<Handler>(handler));
+        if (m_usesTls)
+            m_tlsStream.async_read_some(buffers, std::forward<Handler>(handler));
         else
             Socket().async_read_some(buffers, std::forward<Handler>(handler));
     }
     template <class Buffers, class Handler>
     void async_write_some(const Buffers& buffers, Handler&& handler) {
-        if (m_secure)
-            m_stream.async_write_some(buffers, std::forward<Handler>(handler));
+        if (m_usesTls)
+            m_tlsStream.async_write_some(buffers, std::forward<Handler>(handler));
         else
             Socket().async_write_some(buffers, std::forward<Handler>(handler));
     }
@@ -110,8 +111,8 @@ public:
     template <class Handler>
     friend void async_teardown(beast::role_type role, TcpStream& stream, Handler&& handler) {
         using websocket::async_teardown;
-        if (stream.m_secure)
-            async_teardown(role, stream.m_stream, std::forward<Handler>(handler));
+        if (stream.m_usesTls)
+            async_teardown(role, stream.m_tlsStream, std::forward<Handler>(handler));
         else
             async_teardown(role, stream.Socket(), std::forward<Handler>(handler));
     }
@@ -123,9 +124,9 @@ public:
     }
 
 private:
-    net::ssl::context m_tls{net::ssl::context::tls_client};
-    beast::ssl_stream<tcp::socket> m_stream;
-    bool m_secure = false;
+    net::ssl::context m_tlsContext{net::ssl::context::tls_client};
+    beast::ssl_stream<tcp::socket> m_tlsStream;
+    bool m_usesTls = false;
 };
 
 /// A WebSocket connection. All work is done on the network thread; other threads call only Start() and the
@@ -170,12 +171,10 @@ private:
 
     net::awaitable<void> Run();
     net::awaitable<void> Connect();
-    /// Turns the connection into a WebSocket, with an HTTP request.
     net::awaitable<void> Upgrade();
     net::awaitable<void> ReadMessages();
     net::awaitable<void> SendQueued();
 
-    /// Reports the end of the connection and its reason, which may also be a regular close.
     void End(std::exception_ptr reason);
     void ShutDown();
 
@@ -196,7 +195,9 @@ private:
     bool m_isShutDown = false;
 };
 
+/// Opens the connection, and reads from it until it ends.
 net::awaitable<void> Connection::Run() {
+    // The timeout applies only until the connection is open.
     m_deadline.expires_after(m_timeout);
     m_deadline.async_wait([self = shared_from_this()](beast::error_code cancelled) {
         if (cancelled) return;
@@ -230,11 +231,14 @@ net::awaitable<void> Connection::Connect() {
     socket.set_option(tcp::no_delay(true));
     // Milliseconds without an acknowledgement from the server after which the connection fails. By default,
     // it would take a quarter of an hour to notice that the network is gone and that sent messages are lost.
-    constexpr unsigned Silence = 15'000;
-    setsockopt(socket.native_handle(), IPPROTO_TCP, TCP_USER_TIMEOUT, &Silence, sizeof Silence);
+    constexpr unsigned LossLimit = 15'000;
+    setsockopt(socket.native_handle(), IPPROTO_TCP, TCP_USER_TIMEOUT, &LossLimit, sizeof LossLimit);
 }
 
+/// Turns the connection into a WebSocket, with an HTTP request.
 net::awaitable<void> Connection::Upgrade() {
+    // `handshake_timeout` limits the opening and the closing. In between, the server may be silent as long as
+    // it likes.
     m_stream.set_option(websocket::stream_base::timeout{.handshake_timeout = m_timeout,
                                                         .idle_timeout = websocket::stream_base::none(),
                                                         .keep_alive_pings = false});
@@ -251,14 +255,16 @@ net::awaitable<void> Connection::ReadMessages() {
     while (true) {
         const size_t count = co_await m_stream.async_read_some(net::buffer(buffer), use_awaitable);
         const bool last = m_stream.is_message_done();
-        const bool isEmptyPiece = count == 0 && !last;
-        if (isEmptyPiece) continue;
+        // An empty part only matters if it ends its message.
+        const bool isNeeded = count > 0 || last;
+        if (!isNeeded) continue;
 
         const auto kind = m_stream.got_text() ? SocketPartKind::Text : SocketPartKind::Binary;
         const bool canReadOn = m_core->OnReceived({kind, std::string(buffer.data(), count), last});
         if (canReadOn) continue;
 
-        // Wait for ResumeReading(). `as_tuple`: the wait ends by being cancelled, which must not throw.
+        // Too much is unread, so wait for ResumeReading(). `as_tuple`: the wait ends by being cancelled,
+        // which must not throw.
         m_readPause.expires_at(net::steady_timer::time_point::max());
         co_await m_readPause.async_wait(net::as_tuple(use_awaitable));
     }
@@ -270,7 +276,7 @@ net::awaitable<void> Connection::SendQueued() {
         if (next.kind == SocketPartKind::Close) {
             const websocket::close_reason reason(websocket::close_code(next.status), next.bytes);
             co_await m_stream.async_close(reason, use_awaitable);
-            // Let End() report that the connection is closed.
+            // Both sides have sent a close message. Let End() report that: Spawn() passes the exception on.
             throw system_error(websocket::error::closed);
         }
 
@@ -281,14 +287,15 @@ net::awaitable<void> Connection::SendQueued() {
     }
 }
 
+/// Reports the end of the connection. `reason`: the exception that has ended it, even after a regular close.
 void Connection::End(std::exception_ptr reason) {
     try {
         std::rethrow_exception(reason);
     } catch (const system_error& error) {
-        // Many servers drop the connection right after the close messages, without closing TLS. That still
+        // Many servers drop the connection right after their close message, without closing TLS. That still
         // counts as closed.
-        const bool hasCloseMessage = m_stream.reason().code != websocket::close_code::none;
-        const bool isClosed = error.code() == websocket::error::closed || hasCloseMessage;
+        const bool hasServerClosed = m_stream.reason().code != websocket::close_code::none;
+        const bool isClosed = error.code() == websocket::error::closed || hasServerClosed;
         m_core->OnEnded(isClosed ? SocketState::Closed : SocketState::Aborted, error.code().message());
     } catch (const std::exception& error) {
         m_core->OnEnded(SocketState::Aborted, error.what());
@@ -296,6 +303,7 @@ void Connection::End(std::exception_ptr reason) {
     ShutDown();
 }
 
+/// Closes the TCP connection and ends all waiting, so that the running coroutines end, too.
 void Connection::ShutDown() {
     m_isShutDown = true;
     m_deadline.cancel();

@@ -11,7 +11,7 @@ constexpr size_t MaxUnread = 1024 * 1024;
 
 }  // namespace
 
-void SocketCore::NotifyWaiters() {
+void SocketCore::NotifyWaitingCallers() {
     ++changes;
     changed.notify_all();
 }
@@ -26,21 +26,22 @@ void SocketCore::Abort(std::string reason) {
     finalState = SocketState::Aborted;
     error = std::move(reason);
     if (const auto existing = connection.lock()) existing->Drop();
-    NotifyWaiters();
+    NotifyWaitingCallers();
 }
 
-SocketCore::Part SocketCore::TakePart(size_t most) {
+SocketCore::Part SocketCore::TakePart(size_t maxBytes) {
     Part& next = received.front();
-    Part taken{.kind = next.kind, .bytes = next.bytes.substr(0, most), .last = false};
+    Part taken{.kind = next.kind, .bytes = next.bytes.substr(0, maxBytes), .last = false};
     const bool hasMore = taken.bytes.size() < next.bytes.size();
     if (hasMore) {
-        next.bytes.erase(0, most);
+        next.bytes.erase(0, maxBytes);
     } else {
         taken.last = next.last;
         received.pop_front();
     }
 
     m_unreadBytes -= taken.bytes.size();
+    // Resume only when half of the limit is free, or reading would soon pause again.
     const bool canResume = m_isReadingPaused && m_unreadBytes < MaxUnread / 2;
     if (canResume) {
         m_isReadingPaused = false;
@@ -54,20 +55,21 @@ void SocketCore::SetFinalStateIfAllRead() {
     if (!isAllRead || state == finalState) return;
 
     state = finalState;
-    NotifyWaiters();
+    NotifyWaitingCallers();
 }
 
 void SocketCore::OnOpened() {
     std::lock_guard lock(mutex);
+    // The socket may have been aborted while it was being opened.
     if (ended) return;
     state = SocketState::Open;
-    NotifyWaiters();
+    NotifyWaitingCallers();
 }
 
 void SocketCore::OnSent() {
     std::lock_guard lock(mutex);
     ++sent;
-    NotifyWaiters();
+    NotifyWaitingCallers();
 }
 
 bool SocketCore::OnReceived(Part part) {
@@ -78,20 +80,21 @@ bool SocketCore::OnReceived(Part part) {
     m_unreadBytes += part.bytes.size();
     received.push_back(std::move(part));
     m_isReadingPaused = m_unreadBytes >= MaxUnread;
-    NotifyWaiters();
+    NotifyWaitingCallers();
     return !m_isReadingPaused;
 }
 
 void SocketCore::OnEnded(SocketState how, std::string reason) {
     std::lock_guard lock(mutex);
+    // Keep the first reason. The connection may report the end again when its coroutines fail.
     if (ended) return;
     ended = true;
     finalState = how;
     error = std::move(reason);
-    // An open socket stays Open until everything received has been read. SetFinalStateIfAllRead() then sets
-    // its final state.
+    // Callers read only while the socket is Open. So it stays Open until they have read everything;
+    // SetFinalStateIfAllRead() then sets its final state.
     if (state != SocketState::Open) state = how;
-    NotifyWaiters();
+    NotifyWaitingCallers();
 }
 
 }  // namespace engine

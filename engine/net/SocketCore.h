@@ -14,16 +14,17 @@
 namespace engine {
 
 /// State that a WebSocket and its steps share with the connection on the network thread. A step is an
-/// operation for which callers can wait; see SocketStep.
+/// operation for which callers can wait, such as sending a message; see SocketStep.
 ///
 /// The WebSocket and its steps read and change this state with `mutex` locked. The connection reports through
 /// the functions in the section "For the connection". Both sides keep this object alive.
 class SocketCore {
 public:
-    /// A received piece of a message.
+    /// A received part of a message.
     struct Part {
         SocketPartKind kind;
         std::string bytes;
+        /// Whether this is the last part of its message.
         bool last;
     };
     /// A whole message to send, or the close message, which also has a status.
@@ -39,12 +40,13 @@ public:
         virtual void Send(Outgoing outgoing) = 0;
         /// Resumes reading, which was paused because too many received bytes were unread.
         virtual void ResumeReading() = 0;
+        /// Closes the connection at once, without a close message.
         virtual void Drop() = 0;
     };
 
     std::mutex mutex;
     std::condition_variable_any changed;
-    /// Incremented by NotifyWaiters(). SocketStep::KeepWaiting() locks `mutex` only if this number has
+    /// Incremented by NotifyWaitingCallers(). SocketStep::KeepWaiting() locks `mutex` only if this number has
     /// changed since the last call.
     std::atomic<uint64_t> changes{0};
     std::atomic<SocketState> state{SocketState::None};
@@ -62,12 +64,15 @@ public:
 
     // --- For the WebSocket and its steps, with `mutex` locked
 
-    void NotifyWaiters();
-    /// Ends the connection at once with the state Aborted, and discards everything that hasn't been read.
+    /// Makes the steps for which callers wait check again whether they are over.
+    void NotifyWaitingCallers();
+    /// Ends the connection at once with the state Aborted. Discards everything that hasn't been read, so that
+    /// pending calls of WebSocket::Receive() fail.
     void Abort(std::string reason);
-    /// Removes and returns at most `most` bytes of the next received part. `received` must not be empty.
-    Part TakePart(size_t most);
-    /// Sets `state` to `finalState` if the connection is over and everything received has been read.
+    /// Removes and returns at most `maxBytes` of the next received part. `received` must not be empty.
+    Part TakePart(size_t maxBytes);
+    /// Sets `state` to `finalState` if the connection is over and everything received has been read. Not
+    /// before, because callers read only while the socket is open.
     void SetFinalStateIfAllRead();
 
     // --- For the connection
@@ -77,6 +82,7 @@ public:
     /// Adds a received part. Returns false if too much is unread: the connection must then stop reading until
     /// ResumeReading() is called.
     bool OnReceived(Part part);
+    /// `how`: Closed or Aborted.
     void OnEnded(SocketState how, std::string reason);
 
 private:

@@ -15,7 +15,7 @@ void Transfer::Start(const std::shared_ptr<Transfer>& transfer, HttpCall call) {
     if (!isValidMethod) throw InvalidArgumentError("Invalid HTTP method");
 
     transfer->call = std::move(call);
-    // If the address isn't allowed, CheckAddress() has ended the transfer.
+    // If the owner's address check refuses the address, CheckAddress() has ended the transfer.
     const bool isAllowed = transfer->CheckAddress(transfer->call.url);
     if (isAllowed) TransferThread::Get().Add(transfer);
 }
@@ -25,6 +25,7 @@ void Transfer::Abort() {
     if (wasAborted) return;
 
     End(HttpOutcome::NoConnection, "The request was aborted");
+    // Let the thread drop the connection at once.
     TransferThread::Get().Wake();
 }
 
@@ -40,6 +41,7 @@ std::string Transfer::TakeBody() {
 
 void Transfer::SetResponseHead(int64_t status, HttpHeaders headers) {
     std::lock_guard lock(mutex);
+    // Nobody needs a response that arrives after an abort.
     if (ended) return;
     answered = true;
     answer.status = status;
@@ -52,8 +54,8 @@ bool Transfer::AppendBody(std::string_view bytes) {
     // Nobody needs bytes that arrive after an abort. Accept and drop them.
     if (ended) return true;
 
-    const bool hasLimit = window > 0;
-    m_isPaused = hasLimit && answer.body.size() >= window;
+    const bool hasLimit = maxUnread != NoLimit;
+    m_isPaused = hasLimit && answer.body.size() >= maxUnread;
     if (m_isPaused) return false;
 
     answer.body.append(bytes);
@@ -63,6 +65,7 @@ bool Transfer::AppendBody(std::string_view bytes) {
 
 void Transfer::End(HttpOutcome outcome, std::string error) {
     std::lock_guard lock(mutex);
+    // Keep the first outcome: the transfer thread may report another one after an abort.
     if (ended) return;
     ended = true;
     answer.outcome = outcome;

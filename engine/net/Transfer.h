@@ -18,9 +18,12 @@ namespace engine {
 /// writes no more.
 class Transfer {
 public:
-    /// Receiving pauses while `window` bytes or more wait for the owner. 0 means no limit.
-    explicit Transfer(size_t window = 0, AddressCheck check = {})
-        : window(window), m_check(std::move(check)) {}
+    /// Value of `maxUnread` for owners that take the whole body at once, after the transfer has ended.
+    static constexpr size_t NoLimit = 0;
+
+    /// Receiving pauses while `maxUnread` bytes or more wait for the owner.
+    explicit Transfer(size_t maxUnread = NoLimit, AddressCheck check = {})
+        : maxUnread(maxUnread), m_check(std::move(check)) {}
 
     /// Hands the transfer to the transfer thread. Throws an InvalidArgumentError if `call.method` is invalid.
     static void Start(const std::shared_ptr<Transfer>& transfer, HttpCall call);
@@ -30,7 +33,7 @@ public:
     /// Removes and returns the bytes that have been received. Call this with `mutex` locked.
     std::string TakeBody();
 
-    const size_t window;
+    const size_t maxUnread;
     /// Set by Start() and never changed after that.
     HttpCall call;
 

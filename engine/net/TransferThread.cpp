@@ -61,7 +61,8 @@ void TransferThread::Stop() {
     Wake();
     m_thread.join();
 
-    // End the remaining transfers, so that nobody waits for them forever.
+    // End the remaining transfers, so that nobody waits for them forever. This needs no lock, because the
+    // lists don't change any more.
     for (const auto& transfer : m_added) transfer->End(HttpOutcome::NoConnection, ApplicationIsEnding);
     for (const auto& curlTransfer : m_running)
         curlTransfer->SharedState().End(HttpOutcome::NoConnection, ApplicationIsEnding);
@@ -104,6 +105,7 @@ void TransferThread::StartAdded() {
     }
 }
 
+/// Removes the transfers that their owners have aborted, and resumes paused ones that can continue.
 void TransferThread::HandleAbortsAndResumes() {
     for (auto i = m_running.begin(); i != m_running.end();) {
         CurlTransfer& curlTransfer = **i;
@@ -119,6 +121,7 @@ void TransferThread::HandleAbortsAndResumes() {
     }
 }
 
+/// Sends and receives what is possible without waiting, and handles the requests that have ended.
 void TransferThread::ProcessTransfers() {
     int ignoredCount = 0;
     curl_multi_perform(m_multi, &ignoredCount);

@@ -29,9 +29,7 @@ private:
 
     void Run();
     void StartAdded();
-    /// Removes the transfers that their owners have aborted, and resumes paused ones that can continue.
     void HandleAbortsAndResumes();
-    /// Sends and receives what is possible without waiting, and handles the requests that have ended.
     void ProcessTransfers();
     void Stop();
 

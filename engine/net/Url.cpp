@@ -19,7 +19,7 @@ uint16_t DefaultPort(std::string_view scheme) {
 }
 
 /// Returns one part of an address, or an empty string if the address doesn't have it.
-std::string Piece(CURLU* url, CURLUPart part) {
+std::string GetPart(CURLU* url, CURLUPart part) {
     char* text = nullptr;
     if (curl_url_get(url, part, &text, 0) != CURLUE_OK) return "";
     std::string piece = text;
@@ -47,19 +47,22 @@ std::optional<Url> Url::Parse(std::string_view text) {
     // Parse with libcurl, as the transfers do: a check of `host` must see the host that libcurl connects to.
     const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> parsed(curl_url(), curl_url_cleanup);
     if (text.find('\0') != text.npos) return std::nullopt;
+    // Accept schemes that libcurl itself may not support, such as "wss".
+    constexpr unsigned AllowAnyScheme = CURLU_NON_SUPPORT_SCHEME;
     const CURLUcode error =
-        curl_url_set(parsed.get(), CURLUPART_URL, EscapeAddress(text).c_str(), CURLU_NON_SUPPORT_SCHEME);
+        curl_url_set(parsed.get(), CURLUPART_URL, EscapeAddress(text).c_str(), AllowAnyScheme);
     if (error != CURLUE_OK) return std::nullopt;
 
-    Url url{.scheme = ToLower(Piece(parsed.get(), CURLUPART_SCHEME)),
-            .host = ToLower(Piece(parsed.get(), CURLUPART_HOST)),
-            .path = Piece(parsed.get(), CURLUPART_PATH),
-            .query = Piece(parsed.get(), CURLUPART_QUERY)};
+    Url url{.scheme = ToLower(GetPart(parsed.get(), CURLUPART_SCHEME)),
+            .host = ToLower(GetPart(parsed.get(), CURLUPART_HOST)),
+            .path = GetPart(parsed.get(), CURLUPART_PATH),
+            .query = GetPart(parsed.get(), CURLUPART_QUERY)};
     if (url.host.empty()) return std::nullopt;
 
     // Remove the brackets around an IPv6 address.
     if (url.host.starts_with('[')) url.host = url.host.substr(1, url.host.size() - 2);
-    url.port = ParseInteger<uint16_t>(Piece(parsed.get(), CURLUPART_PORT)).value_or(DefaultPort(url.scheme));
+    url.port =
+        ParseInteger<uint16_t>(GetPart(parsed.get(), CURLUPART_PORT)).value_or(DefaultPort(url.scheme));
     if (url.path.empty()) url.path = "/";
     return url;
 }
@@ -79,7 +82,7 @@ std::string Url::Target() const { return query.empty() ? path : path + "?" + que
 std::string WithoutSecrets(std::string_view address) {
     std::string shown(address.substr(0, address.find_first_of("?#")));
 
-    // Remove "user:password@", which may stand between the two slashes and the host.
+    // Remove "user:password@", which may stand between "//" and the host.
     const size_t slashes = shown.find("//");
     if (slashes == shown.npos) return shown;
     const size_t userStart = slashes + 2;

@@ -9,14 +9,15 @@ namespace engine {
 
 namespace {
 
-constexpr const char* NotOpen = "The WebSocket isn't open";
+constexpr const char* NotOpenError = "The WebSocket isn't open";
 
 }  // namespace
 
 // --- Steps
 
+/// Returns whether the operation is still running.
 bool SocketStep::KeepWaiting() {
-    if (m_over) return false;
+    if (m_isOver) return false;
 
     // Lock the mutex only if something has changed since the last call.
     const uint64_t changes = m_core->changes;
@@ -25,27 +26,29 @@ bool SocketStep::KeepWaiting() {
     m_checkedChanges = changes;
 
     std::lock_guard lock(m_core->mutex);
-    m_over = m_isOver(*m_core, m_error);
-    return !m_over;
+    m_isOver = m_checkOperation(*m_core, m_error);
+    return !m_isOver;
 }
 
 void SocketStep::Wait(std::stop_token cancel) {
-    if (!m_over) {
+    if (!m_isOver) {
         std::unique_lock lock(m_core->mutex);
-        m_over = m_core->changed.wait(lock, cancel, [this] { return m_isOver(*m_core, m_error); });
+        m_isOver = m_core->changed.wait(lock, cancel, [this] { return m_checkOperation(*m_core, m_error); });
     }
-    if (!m_over) throw NetworkError("Waiting for the WebSocket was cancelled");
+    if (!m_isOver) throw NetworkError("Waiting for the WebSocket was cancelled");
     if (!m_error.empty()) throw NetworkError(m_error);
 }
 
-SocketPart::SocketPart(std::shared_ptr<SocketCore> core, size_t most)
-    : SocketStep(std::move(core), [this, most](SocketCore& core, std::string& error) {
-          return TryReceive(core, most, error);
+SocketPart::SocketPart(std::shared_ptr<SocketCore> core, size_t maxBytes)
+    : SocketStep(std::move(core), [this, maxBytes](SocketCore& core, std::string& error) {
+          return TryReceive(core, maxBytes, error);
       }) {}
 
-bool SocketPart::TryReceive(SocketCore& core, size_t most, std::string& error) {
+/// Returns whether this step is over: it has received the next part, or can't receive one any more. Sets
+/// `error` if that is a failure.
+bool SocketPart::TryReceive(SocketCore& core, size_t maxBytes, std::string& error) {
     if (!core.received.empty()) {
-        SocketCore::Part part = core.TakePart(most);
+        SocketCore::Part part = core.TakePart(maxBytes);
         kind = part.kind;
         bytes = std::move(part.bytes);
         last = part.last;
@@ -54,12 +57,13 @@ bool SocketPart::TryReceive(SocketCore& core, size_t most, std::string& error) {
 
     const bool wasNeverOpened = core.state == SocketState::None;
     if (wasNeverOpened) {
-        error = NotOpen;
+        error = NotOpenError;
         return true;
     }
     if (!core.ended) return false;
 
-    // Everything that arrived before the end has been read. This piece keeps the kind Close.
+    // The connection has ended, and everything that arrived before has been read. The caller notices this by
+    // `kind`, which is still Close, its initial value.
     if (core.finalState == SocketState::Aborted) error = core.error;
     core.SetFinalStateIfAllRead();
     return true;
@@ -69,33 +73,41 @@ bool SocketPart::TryReceive(SocketCore& core, size_t most, std::string& error) {
 
 namespace {
 
-/// Returns a step that fails at once.
+/// Returns the step for an operation that fails at once, because the socket isn't open.
 std::shared_ptr<SocketStep> NotOpenStep(const std::shared_ptr<SocketCore>& core) {
-    return std::make_shared<SocketStep>(core, [](SocketCore&, std::string& error) {
-        error = NotOpen;
+    const auto isOver = [](SocketCore&, std::string& error) {
+        error = NotOpenError;
         return true;
-    });
+    };
+    return std::make_shared<SocketStep>(core, isOver);
 }
 
 /// Returns a step that is over when `count` messages have been sent, and fails if the connection ends before.
 std::shared_ptr<SocketStep> SentStep(const std::shared_ptr<SocketCore>& core, uint64_t count) {
-    return std::make_shared<SocketStep>(core, [count](SocketCore& core, std::string& error) {
+    const auto isOver = [count](SocketCore& core, std::string& error) {
         if (core.sent >= count) return true;
         if (!core.ended) return false;
+
+        // The connection has ended before the message was sent. Make sure that WebSocket::State() shows that.
         error = core.error;
         core.SetFinalStateIfAllRead();
         return true;
-    });
+    };
+    return std::make_shared<SocketStep>(core, isOver);
 }
 
 /// Returns a step that is over when the connection has ended, and fails if it wasn't closed properly.
 std::shared_ptr<SocketStep> ClosedStep(const std::shared_ptr<SocketCore>& core) {
-    return std::make_shared<SocketStep>(core, [](SocketCore& core, std::string& error) {
+    const auto isOver = [](SocketCore& core, std::string& error) {
         if (!core.ended) return false;
-        if (core.finalState == SocketState::Aborted) error = core.error;
+
+        const bool wasClosedProperly = core.finalState != SocketState::Aborted;
+        if (!wasClosedProperly) error = core.error;
+        // Make sure that WebSocket::State() shows the end.
         core.SetFinalStateIfAllRead();
         return true;
-    });
+    };
+    return std::make_shared<SocketStep>(core, isOver);
 }
 
 /// Queues a message or the close message, and returns the step that waits for it.
@@ -105,12 +117,14 @@ std::shared_ptr<SocketStep> Send(const std::shared_ptr<SocketCore>& core, Socket
 
     const bool isClose = outgoing.kind == SocketPartKind::Close;
     if (isClose) {
-        // The connection may have ended already: the state stays Open while received parts are unread.
+        // While received parts are unread, the state stays Open even if the connection has ended. There is
+        // nothing left to close then.
         core->state = core->ended ? core->finalState : SocketState::Closing;
     }
 
     ++core->queued;
     if (const auto connection = core->connection.lock()) connection->Send(std::move(outgoing));
+    // Messages are sent in order, so this one has been sent when `sent` reaches the current `queued`.
     return isClose ? ClosedStep(core) : SentStep(core, core->queued);
 }
 
@@ -135,10 +149,12 @@ std::shared_ptr<SocketStep> WebSocket::Open(std::string_view address, HttpHeader
     } else {
         m_core->Abort("The address isn't a WebSocket URL");
     }
-    return std::make_shared<SocketStep>(m_core, [](SocketCore& core, std::string& error) {
+
+    const auto isOpenOrFailed = [](SocketCore& core, std::string& error) {
         if (core.state == SocketState::Aborted) error = core.error;
         return core.state != SocketState::Connecting;
-    });
+    };
+    return std::make_shared<SocketStep>(m_core, isOpenOrFailed);
 }
 
 std::shared_ptr<SocketStep> WebSocket::SendText(std::string text) {
@@ -157,8 +173,8 @@ std::shared_ptr<SocketStep> WebSocket::Close(uint16_t status, std::string descri
     return Send(m_core, {SocketPartKind::Close, std::move(description), status});
 }
 
-std::shared_ptr<SocketPart> WebSocket::Receive(size_t most) {
-    return std::make_shared<SocketPart>(m_core, most);
+std::shared_ptr<SocketPart> WebSocket::Receive(size_t maxBytes) {
+    return std::make_shared<SocketPart>(m_core, maxBytes);
 }
 
 void WebSocket::Abort() {

@@ -36,38 +36,37 @@ public:
     /// contains the address.
     const std::string& Error() const { return m_error; }
 
-    /// Callback that returns whether the operation is over, and sets `error` if it failed. It runs with
+    /// Callback that returns whether the operation is over, and sets `error` if it has failed. It runs with
     /// SocketCore::mutex locked.
     using Check = std::function<bool(SocketCore& core, std::string& error)>;
     /// Only WebSocket creates steps.
-    SocketStep(std::shared_ptr<SocketCore> core, Check isOver)
-        : m_core(std::move(core)), m_isOver(std::move(isOver)) {}
+    SocketStep(std::shared_ptr<SocketCore> core, Check checkOperation)
+        : m_core(std::move(core)), m_checkOperation(std::move(checkOperation)) {}
     SocketStep(const SocketStep&) = delete;
 
 private:
     const std::shared_ptr<SocketCore> m_core;
-    const Check m_isOver;
+    const Check m_checkOperation;
     /// The value of SocketCore::changes when KeepWaiting() last checked the operation. The initial value
     /// never occurs there, so the first call always checks.
     uint64_t m_checkedChanges = ~uint64_t(0);
-    bool m_over = false;
+    bool m_isOver = false;
     std::string m_error;
 };
 
-/// The step that receives a piece of a message. The members are valid once the step is over.
+/// The step that receives a part of a message. The members are valid once the step is over.
 class SocketPart final : public SocketStep {
 public:
     SocketPartKind kind = SocketPartKind::Close;
     std::string bytes;
-    /// Whether this is the last piece of its message.
+    /// Whether this is the last part of its message.
     bool last = true;
 
     /// Only WebSocket creates parts, in Receive().
-    SocketPart(std::shared_ptr<SocketCore> core, size_t most);
+    SocketPart(std::shared_ptr<SocketCore> core, size_t maxBytes);
 
 private:
-    /// The step's Check: takes the next piece, if there is one or the connection has ended.
-    bool TryReceive(SocketCore& core, size_t most, std::string& error);
+    bool TryReceive(SocketCore& core, size_t maxBytes, std::string& error);
 };
 
 /// One WebSocket connection from its opening to its end. All functions may be called from any thread.
@@ -85,7 +84,7 @@ private:
 ///     }
 ///
 /// After the other end has closed the connection, State() stays Open until Receive() has returned everything
-/// that arrived before, and then a piece of the kind Close. The destructor aborts the connection.
+/// that arrived before, and then a part of the kind Close. The destructor aborts the connection.
 class WebSocket {
 public:
     /// Sets the timeout for opening the connection, and for the other end's answer to Close().
@@ -104,9 +103,9 @@ public:
     std::shared_ptr<SocketStep> SendText(std::string text);
     std::shared_ptr<SocketStep> SendBinary(std::string bytes);
 
-    /// Receives the next piece of a message, with at most `most` bytes. When the connection has ended, the
-    /// piece is of the kind Close. Wait for each piece before asking for the next one.
-    std::shared_ptr<SocketPart> Receive(size_t most);
+    /// Receives the next part of a message, with at most `maxBytes`. When the connection has ended, the part
+    /// is of the kind Close. Wait for each part before asking for the next one.
+    std::shared_ptr<SocketPart> Receive(size_t maxBytes);
 
     /// Closes the connection after all queued messages have been sent. The returned step is over when the
     /// other end has also closed the connection. `description` can have at most 123 bytes.

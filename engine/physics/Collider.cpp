@@ -38,9 +38,10 @@ void FitMargin(btConvexInternalShape& shape, float smallestHalf) {
 
 std::unique_ptr<Collider::Shape> BoxCollider::MakeShape(Vector3 scale) const {
     auto made = std::make_unique<Shape>();
-    const Vector3 half = Absolute(size * scale) * 0.5f;
-    auto box = std::make_unique<btBoxShape>(ToBullet(half));
-    FitMargin(*box, std::min({half.x, half.y, half.z}));
+    const Vector3 halfSize = Absolute(size * scale) * 0.5f;
+    auto box = std::make_unique<btBoxShape>(ToBullet(halfSize));
+    // Bullet adds a margin to the box. A thin box needs a thin margin, or it would become too large.
+    FitMargin(*box, std::min({halfSize.x, halfSize.y, halfSize.z}));
     made->shape = std::move(box);
     made->center = center * scale;
     return made;
@@ -48,18 +49,20 @@ std::unique_ptr<Collider::Shape> BoxCollider::MakeShape(Vector3 scale) const {
 
 std::unique_ptr<Collider::Shape> SphereCollider::MakeShape(Vector3 scale) const {
     auto made = std::make_unique<Shape>();
-    const Vector3 size = Absolute(scale);
-    made->shape = std::make_unique<btSphereShape>(radius * std::max({size.x, size.y, size.z}));
+    const Vector3 absScale = Absolute(scale);
+    // A sphere can't be stretched, so it grows with the largest of the three scales.
+    made->shape = std::make_unique<btSphereShape>(radius * std::max({absScale.x, absScale.y, absScale.z}));
     made->center = center * scale;
     return made;
 }
 
 std::unique_ptr<Collider::Shape> CapsuleCollider::MakeShape(Vector3 scale) const {
     auto made = std::make_unique<Shape>();
-    const Vector3 size = Absolute(scale);
-    const float scaledRadius = radius * std::max(size.x, size.z);
+    const Vector3 absScale = Absolute(scale);
+    // The capsule's axis is y.
+    const float scaledRadius = radius * std::max(absScale.x, absScale.z);
     // Bullet's height is that of the part between the round ends.
-    const float straightHeight = std::max(height * size.y - 2 * scaledRadius, 0.0f);
+    const float straightHeight = std::max(height * absScale.y - 2 * scaledRadius, 0.0f);
     made->shape = std::make_unique<btCapsuleShape>(scaledRadius, straightHeight);
     made->center = center * scale;
     return made;
@@ -78,9 +81,11 @@ std::unique_ptr<btConvexHullShape> MakeConvexHull(const Mesh& mesh, Vector3 scal
 
     btShapeHull hull(&allVertices);
     hull.buildHull(/*margin=*/0);
+    // The new shape copies the vertices, beginning at the first coordinate of the first one.
     return std::make_unique<btConvexHullShape>(&hull.getVertexPointer()->getX(), hull.numVertices());
 }
 
+/// Returns the triangles of all parts of a mesh.
 std::unique_ptr<btTriangleMesh> CopyTriangles(const Mesh& mesh, Vector3 scale) {
     auto triangles = std::make_unique<btTriangleMesh>();
     const std::span<const Vector3> vertices = mesh.Vertices();
@@ -107,7 +112,7 @@ std::unique_ptr<Collider::Shape> MeshCollider::MakeShape(Vector3 scale) const {
 
     auto triangles = CopyTriangles(*mesh, scale);
     if (triangles->getNumTriangles() == 0) return nullptr;
-    constexpr bool CompressTree = true;
+    constexpr bool CompressTree = true;  // the search tree then takes less memory
     made->shape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), CompressTree);
     made->triangles = std::move(triangles);  // the shape refers to them
     return made;

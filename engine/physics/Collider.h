@@ -27,7 +27,7 @@ public:
         Refresh();
     }
 
-    /// Casts a ray that can only hit this collider.
+    /// Casts a ray that can only hit this collider. Returns false, and leaves `hit` unchanged, if it doesn't.
     bool Raycast(const Ray& ray, RayHit& hit, float length = std::numeric_limits<float>::max()) const;
     /// Returns the collider's bounding box in the world. For a collider that is disabled or has no shape,
     /// that's a point at its object's position.
@@ -59,9 +59,9 @@ class BoxCollider : public Collider {
 public:
     Vector3 Center() const { return center; }
     Vector3 Size() const { return size; }
-    void SetBox(Vector3 middle, Vector3 extent) {
-        center = middle;
-        size = extent;
+    void SetBox(Vector3 newCenter, Vector3 newSize) {
+        center = newCenter;
+        size = newSize;
         Refresh();
     }
 
@@ -74,9 +74,9 @@ protected:
 
 class SphereCollider : public Collider {
 public:
-    void SetSphere(Vector3 middle, float extent) {
-        center = middle;
-        radius = extent;
+    void SetSphere(Vector3 newCenter, float newRadius) {
+        center = newCenter;
+        radius = newRadius;
         Refresh();
     }
 
@@ -91,10 +91,10 @@ protected:
 /// A capsule along the object's y axis. `height` includes the round ends.
 class CapsuleCollider : public Collider {
 public:
-    void SetCapsule(Vector3 middle, float extent, float length) {
-        center = middle;
-        radius = extent;
-        height = length;
+    void SetCapsule(Vector3 newCenter, float newRadius, float newHeight) {
+        center = newCenter;
+        radius = newRadius;
+        height = newHeight;
         Refresh();
     }
 

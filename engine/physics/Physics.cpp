@@ -13,24 +13,26 @@ namespace engine {
 
 namespace {
 
-/// Start and end of a ray. A ray without a maximum length ends behind the farthest collider, because
-/// positions on a very long line would be imprecise.
+/// Start and end of a ray.
 struct Line {
     btVector3 from, to;
     float length;
 
-    /// `radius`: size of the sphere that moves along the line, if any.
+    /// Ends the line at `maxLength`, or already behind the farthest collider, because positions on a very
+    /// long line would be imprecise. `radius`: size of the sphere that moves along the line, if any.
     Line(btCollisionWorld& world, const Ray& ray, float maxLength, float radius = 0)
         : from(ToBullet(ray.origin)) {
         btVector3 low, high;
         world.getBroadphase()->getBroadphaseAabb(low, high);
         // No collider is farther away than the length of this vector.
         const btVector3 farthest = (from - low).absolute() + (from - high).absolute();
-        length = std::min(maxLength, farthest.length() + radius + 1);
+        constexpr float Margin = 1;  // so that the line ends behind the colliders, not on their surface
+        length = std::min(maxLength, farthest.length() + radius + Margin);
         to = from + ToBullet(ray.direction) * length;
     }
 };
 
+/// Returns whether the collider is in one of these layers, which are the bits of `layers`.
 bool IsInLayers(const btBroadphaseProxy* proxy, uint32_t layers) {
     const auto* object = static_cast<const btCollisionObject*>(proxy->m_clientObject);
     return layers::Mask(PhysicsWorld::ColliderOf(*object).Owner().Layer()) & layers;
@@ -50,56 +52,61 @@ struct NearestHit final : btCollisionWorld::RayResultCallback {
         m_flags |= btTriangleRaycastCallback::kF_FilterBackfaces;
     }
     bool needsCollision(btBroadphaseProxy* proxy) const override { return IsInLayers(proxy, layers); }
-    btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool inWorld) override {
+    /// Called for each hit. Bullet then ignores all hits beyond `m_closestHitFraction`, a share of the ray's
+    /// length.
+    btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool isNormalInWorld) override {
         m_closestHitFraction = result.m_hitFraction;
         m_collisionObject = result.m_collisionObject;
-        normal = WorldNormal(*m_collisionObject, result.m_hitNormalLocal, inWorld);
+        normal = WorldNormal(*m_collisionObject, result.m_hitNormalLocal, isNormalInWorld);
         return m_closestHitFraction;
     }
 };
 
+/// Describes a hit. `distance` is measured from the start of the ray.
 RayHit HitOf(const btCollisionObject& object, const Ray& ray, float distance, const btVector3& normal) {
     return {&PhysicsWorld::ColliderOf(object), ray.origin + ray.direction * distance,
             FromBullet(normal).Normalised(), distance};
 }
 
-/// Collects the nearest hit of each collider. Writes the hits to the caller's memory, or to a vector that
-/// grows.
+/// Collects the nearest hit of each collider. Writes the hits to an array of the caller, or to a vector,
+/// which grows.
 class HitList {
 public:
-    explicit HitList(std::span<RayHit> room) : m_room(room) {}
-    explicit HitList(std::vector<RayHit>& list) : m_list(&list) {}
+    explicit HitList(std::span<RayHit> array) : m_hits(array) {}
+    explicit HitList(std::vector<RayHit>& vector) : m_vector(&vector) {}
 
+    /// Adds a hit, unless there is a nearer one of the same collider. Does nothing if the hits go to an array
+    /// that is full.
     void Add(const RayHit& hit) {
-        for (RayHit& known : m_room.first(m_count)) {
+        for (RayHit& known : m_hits.first(m_count)) {
             if (known.collider != hit.collider) continue;
             if (hit.distance < known.distance) known = hit;
             return;
         }
 
-        const bool isFull = m_count == m_room.size();
+        const bool isFull = m_count == m_hits.size();
         if (isFull) {
-            if (!m_list) return;  // the caller's memory can't grow
-            m_list->resize(std::max<size_t>(8, m_count * 2));
-            m_room = *m_list;
+            if (!m_vector) return;  // an array can't grow
+            m_vector->resize(std::max<size_t>(8, m_count * 2));
+            m_hits = *m_vector;
         }
-        m_room[m_count] = hit;
+        m_hits[m_count] = hit;
         ++m_count;
     }
     void Clear() { m_count = 0; }
     size_t Count() const { return m_count; }
     /// Sorts the hits in the vector by distance, and removes its unused elements.
     void Sort() {
-        m_list->resize(m_count);
-        std::stable_sort(m_list->begin(), m_list->end(),
+        m_vector->resize(m_count);
+        std::stable_sort(m_vector->begin(), m_vector->end(),
                          [](const RayHit& a, const RayHit& b) { return a.distance < b.distance; });
     }
 
 private:
-    /// The memory for the hits, of which `m_count` are in use.
-    std::span<RayHit> m_room;
-    /// The vector to which that memory belongs, or null if it's the caller's.
-    std::vector<RayHit>* m_list = nullptr;
+    /// The array, or the elements of `m_vector`. The first `m_count` are in use.
+    std::span<RayHit> m_hits;
+    /// The vector that grows, or null if the hits go to an array.
+    std::vector<RayHit>* m_vector = nullptr;
     size_t m_count = 0;
 };
 
@@ -115,52 +122,55 @@ struct AllRayHits final : btCollisionWorld::RayResultCallback {
         m_flags |= btTriangleRaycastCallback::kF_FilterBackfaces;
     }
     bool needsCollision(btBroadphaseProxy* proxy) const override { return IsInLayers(proxy, layers); }
-    btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool inWorld) override {
+    /// Called for each hit. Bullet then ignores all hits beyond `m_closestHitFraction`, a share of the ray's
+    /// length.
+    btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool isNormalInWorld) override {
         const btCollisionObject& object = *result.m_collisionObject;
-        const btVector3 normal = WorldNormal(object, result.m_hitNormalLocal, inWorld);
+        const btVector3 normal = WorldNormal(object, result.m_hitNormalLocal, isNormalInWorld);
         hits.Add(HitOf(object, ray, result.m_hitFraction * length, normal));
-        return m_closestHitFraction;
+        return m_closestHitFraction;  // still 1, so that Bullet ignores no hits
     }
 };
 
 /// Tests whether a line hits a box, and reports the hit to `result`. A line that starts in the box doesn't
 /// hit it.
 ///
-/// Along each axis, the line is between the box's two sides for a part of its way. It's inside the box where
-/// these three parts overlap: from `enter` to `leave`, which are shares of the line's length.
+/// Along each axis, the line is between the box's two sides for a part of its length. It's inside the box
+/// where these three parts overlap: from `enter` to `leave`, which are shares of the line's length.
 void CastAgainstBox(const Line& line, btCollisionObject& object,
                     btCollisionWorld::RayResultCallback& result) {
-    const btTransform& place = object.getWorldTransform();
-    const btVector3 half =
+    const btTransform& boxToWorld = object.getWorldTransform();
+    const btVector3 halfSize =
         static_cast<const btBoxShape*>(object.getCollisionShape())->getHalfExtentsWithMargin();
-    const btVector3 start = place.invXform(line.from), way = place.invXform(line.to) - start;
+    // The line in the box's space, in which the box's sides are at right angles to the axes.
+    const btVector3 start = boxToWorld.invXform(line.from), path = boxToWorld.invXform(line.to) - start;
 
     btScalar enter = 0, leave = 1;
     btVector3 normal(0, 0, 0);
     for (int axis = 0; axis < 3; ++axis) {
-        const bool isParallel = way[axis] == 0;
+        const bool isParallel = path[axis] == 0;
         if (isParallel) {
-            const bool isBeside = btFabs(start[axis]) > half[axis];
+            const bool isBeside = btFabs(start[axis]) > halfSize[axis];
             if (isBeside) return;
             continue;
         }
 
-        const btScalar direction = way[axis] > 0 ? 1 : -1;
-        const btScalar axisEnter = (-direction * half[axis] - start[axis]) / way[axis];
-        const btScalar axisLeave = (direction * half[axis] - start[axis]) / way[axis];
+        const btScalar sign = path[axis] > 0 ? 1 : -1;
+        const btScalar axisEnter = (-sign * halfSize[axis] - start[axis]) / path[axis];
+        const btScalar axisLeave = (sign * halfSize[axis] - start[axis]) / path[axis];
         leave = std::min(leave, axisLeave);
         if (axisEnter < enter) continue;
         enter = axisEnter;
         normal.setZero();
-        normal[axis] = -direction;
+        normal[axis] = -sign;
     }
 
     const bool crossesNoSide = normal.isZero();  // because it starts in the box or behind it
     const bool misses = enter > leave;
-    const bool isBehindNearestHit = enter > result.m_closestHitFraction;
-    if (crossesNoSide || misses || isBehindNearestHit) return;
+    const bool isBehindKnownHit = enter > result.m_closestHitFraction;
+    if (crossesNoSide || misses || isBehindKnownHit) return;
 
-    btCollisionWorld::LocalRayResult hit(&object, nullptr, place.getBasis() * normal, enter);
+    btCollisionWorld::LocalRayResult hit(&object, nullptr, boxToWorld.getBasis() * normal, enter);
     result.addSingleResult(hit, /*normalInWorldSpace=*/true);
 }
 
@@ -184,7 +194,7 @@ struct LineCallback final : btBroadphaseRayCallback {
     btCollisionWorld::RayResultCallback& result;
 
     LineCallback(const Line& line, btCollisionWorld::RayResultCallback& result) : line(line), result(result) {
-        // Bullet reads the line's direction and length from these members.
+        // Bullet's rayTest() reads the line's direction and length from these members of the base class.
         const btVector3 direction = (line.to - line.from).normalized();
         for (int axis = 0; axis < 3; ++axis) {
             m_rayDirectionInverse[axis] = direction[axis] == 0 ? BT_LARGE_FLOAT : 1 / direction[axis];
@@ -195,7 +205,7 @@ struct LineCallback final : btBroadphaseRayCallback {
     bool process(const btBroadphaseProxy* proxy) override {
         if (result.needsCollision(const_cast<btBroadphaseProxy*>(proxy)))
             CastAgainst(line, *static_cast<btCollisionObject*>(proxy->m_clientObject), result);
-        return true;
+        return true;  // Bullet ignores the result
     }
 };
 
@@ -210,31 +220,34 @@ struct SweepHits final : btCollisionWorld::ConvexResultCallback {
     float length;
     uint32_t layers;
     HitList& hits;
-    /// The body that moves. Its own colliders are ignored.
-    const Rigidbody* own = nullptr;
+    /// The body that moves, if any. Its own colliders are ignored.
+    const Rigidbody* movingBody = nullptr;
     bool nearestOnly = false;
 
     SweepHits(float length, uint32_t layers, HitList& hits) : length(length), layers(layers), hits(hits) {}
+    /// Returns whether the moving shape can hit this collider.
     bool needsCollision(btBroadphaseProxy* proxy) const override {
         if (!IsInLayers(proxy, layers)) return false;
-        if (!own) return true;
+        if (!movingBody) return true;
         const auto* object = static_cast<const btCollisionObject*>(proxy->m_clientObject);
-        return PhysicsWorld::ColliderOf(*object).Owner().GetComponentAbove<Rigidbody>() != own;
+        return PhysicsWorld::ColliderOf(*object).Owner().GetComponentAbove<Rigidbody>() != movingBody;
     }
-    btScalar addSingleResult(btCollisionWorld::LocalConvexResult& result, bool inWorld) override {
+    /// Called for each hit. Bullet then ignores all hits beyond `m_closestHitFraction`, a share of the way.
+    /// That stays 1 unless only the nearest hit is wanted.
+    btScalar addSingleResult(btCollisionWorld::LocalConvexResult& result, bool isNormalInWorld) override {
+        // Like a ray, the shape doesn't hit the colliders in which it starts.
         const bool touchesAtStart = result.m_hitFraction <= 0;
         if (touchesAtStart) return m_closestHitFraction;
 
         // Bullet reports a new hit only if it's nearer than the last one, so replace the last one.
         if (nearestOnly) hits.Clear();
         const btCollisionObject& object = *result.m_hitCollisionObject;
-        const btVector3 normal = WorldNormal(object, result.m_hitNormalLocal, inWorld);
+        const btVector3 normal = WorldNormal(object, result.m_hitNormalLocal, isNormalInWorld);
         hits.Add({.collider = &PhysicsWorld::ColliderOf(object),
                   .point = FromBullet(result.m_hitPointLocal),
                   .normal = FromBullet(normal).Normalised(),
                   .distance = result.m_hitFraction * length});
 
-        // Bullet ignores all hits beyond this fraction of the way.
         if (nearestOnly) m_closestHitFraction = result.m_hitFraction;
         return m_closestHitFraction;
     }
@@ -271,6 +284,7 @@ bool Raycast(const Ray& ray, RayHit& hit, float length, uint32_t layers) {
 
 namespace {
 
+/// Adds the nearest hit of each collider on the ray to `hits`.
 void CollectHits(const Ray& ray, float length, uint32_t layers, HitList& hits) {
     btCollisionWorld& world = PhysicsWorld::Get().UpdatedWorld();
     const Line line(world, ray, length);
@@ -282,7 +296,7 @@ void CollectHits(const Ray& ray, float length, uint32_t layers, HitList& hits) {
 
 std::vector<RayHit> RaycastAll(const Ray& ray, float length, uint32_t layers) {
     std::vector<RayHit> found;
-    HitList hits(found);
+    HitList hits(found);  // writes to `found`
     CollectHits(ray, length, layers, hits);
     hits.Sort();
     return found;
@@ -297,7 +311,7 @@ size_t RaycastAll(const Ray& ray, std::span<RayHit> hits, float length, uint32_t
 bool SphereCast(const Ray& ray, float radius, RayHit& hit, float length, uint32_t layers) {
     btCollisionWorld& world = PhysicsWorld::Get().UpdatedWorld();
     const Line line(world, ray, length, radius);
-    RayHit nearest[1];  // an array, because HitList writes to a span
+    RayHit nearest[1];  // HitList needs an array
     HitList hits{std::span<RayHit>(nearest)};
     SweepHits sweep(line.length, layers, hits);
     sweep.nearestOnly = true;
@@ -313,7 +327,7 @@ bool SphereCast(const Ray& ray, float radius, RayHit& hit, float length, uint32_
 std::vector<RayHit> Sweep(const Rigidbody& body, Vector3 direction, float length, uint32_t layers) {
     btCollisionWorld& world = PhysicsWorld::Get().UpdatedWorld();
     std::vector<RayHit> found;
-    HitList hits(found);
+    HitList hits(found);  // writes to `found`
     for (const Collider* collider : body.Owner().GetComponentsBelow<Collider>()) {
         const btCollisionObject& object = PhysicsWorld::BulletObjectOf(*collider);
         const bool isInWorld = object.getBroadphaseHandle() != nullptr;
@@ -324,7 +338,7 @@ std::vector<RayHit> Sweep(const Rigidbody& body, Vector3 direction, float length
         btTransform to = from;
         to.setOrigin(from.getOrigin() + ToBullet(direction) * length);
         SweepHits sweep(length, layers, hits);
-        sweep.own = &body;  // ignores the body's other colliders
+        sweep.movingBody = &body;  // ignores the body's other colliders
         world.convexSweepTest(static_cast<const btConvexShape*>(object.getCollisionShape()), from, to, sweep);
     }
     hits.Sort();
@@ -342,6 +356,8 @@ struct Touching final : btCollisionWorld::ContactResultCallback {
     Touching(const btCollisionObject& probe, uint32_t layers, std::vector<Collider*>& found)
         : probe(probe), layers(layers), found(found) {}
     bool needsCollision(btBroadphaseProxy* proxy) const override { return IsInLayers(proxy, layers); }
+    /// Called for each point where a collider is close to `probe`, the searched volume. `a` and `b` are these
+    /// two, in any order.
     btScalar addSingleResult(btManifoldPoint& point, const btCollisionObjectWrapper* a, int, int,
                              const btCollisionObjectWrapper* b, int, int) override {
         const btCollisionObject* other =
@@ -370,7 +386,7 @@ size_t OverlapBox(Vector3 center, Vector3 halfExtents, std::span<Collider*> foun
     Touching touching(probe, layers, all);
     world.contactTest(&probe, touching);
 
-    // Return the colliders in the order in which they were first enabled.
+    // Bullet's order depends on where the colliders are. Sort them by when they were first enabled.
     std::sort(all.begin(), all.end(), [](const Collider* a, const Collider* b) {
         return PhysicsWorld::OrderOf(*a) < PhysicsWorld::OrderOf(*b);
     });

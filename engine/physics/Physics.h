@@ -46,15 +46,15 @@ namespace physics {
 constexpr float Unbounded = std::numeric_limits<float>::max();
 constexpr Vector3 Gravity{0, -9.81f, 0};
 
-/// Finds the nearest hit. Returns false if nothing is hit.
+/// Finds the nearest hit. Returns false, and leaves `hit` unchanged, if nothing is hit.
 bool Raycast(const Ray& ray, RayHit& hit, float length = Unbounded, uint32_t layers = layers::All);
-/// Returns all hits, the nearest first.
+/// Returns the nearest hit of each collider on the ray, sorted by distance.
 std::vector<RayHit> RaycastAll(const Ray& ray, float length = Unbounded, uint32_t layers = layers::All);
 /// Writes hits to `hits` until it's full, in no particular order. Returns their number.
 size_t RaycastAll(const Ray& ray, std::span<RayHit> hits, float length = Unbounded,
                   uint32_t layers = layers::All);
 /// Moves a sphere along the ray and finds the first collider that it hits. `hit.distance` is how far the
-/// sphere's centre moves before that.
+/// sphere's centre moves before that. Returns false if nothing is hit.
 bool SphereCast(const Ray& ray, float radius, RayHit& hit, float length = Unbounded,
                 uint32_t layers = layers::All);
 /// Returns everything that the colliders of `body` would hit if it moved by `length` metres, the nearest

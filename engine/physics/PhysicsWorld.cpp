@@ -10,13 +10,14 @@ namespace engine {
 
 namespace {
 
-// Bullet's collision groups. Colliders that don't move aren't tested against each other.
+// Bullet's collision groups.
 constexpr int StillGroup = 1, MovingGroup = 2;
 
 }  // namespace
 
 PhysicsWorld::PhysicsWorld() {
-    // UpdateMoved() updates the bounding boxes of colliders that have moved.
+    // Bullet needn't update all bounding boxes before each search, because UpdateMoved() updates those of the
+    // colliders that have moved.
     m_world.setForceUpdateAllAabbs(false);
 }
 
@@ -28,6 +29,7 @@ PhysicsWorld& PhysicsWorld::Get() {
 void PhysicsWorld::Add(Collider& collider) {
     Collider::Body& body = *collider.m_body;
     body.enabled = true;
+    // From now on, UpdatedWorld() learns of its moves.
     MoveTracker::TrackForPhysics(collider.Transform());
 
     body.scale = collider.Transform().WorldScale();
@@ -42,10 +44,11 @@ void PhysicsWorld::Add(Collider& collider) {
 
     // OverlapBox() sorts colliders by this number. They keep it when they are disabled and enabled again.
     if (body.order == 0) {
-        ++m_added;
-        body.order = m_added;
+        ++m_addedCount;
+        body.order = m_addedCount;
     }
 
+    // Only colliders that belong to a Rigidbody count as moving.
     body.moving = collider.Owner().GetComponentAbove<Rigidbody>() != nullptr;
     body.object.setCollisionShape(body.shape->shape.get());
     body.object.setUserPointer(&collider);
@@ -54,6 +57,7 @@ void PhysicsWorld::Add(Collider& collider) {
     // Bullet skips pairs of which neither collider is active, so those that move must never fall asleep.
     body.object.forceActivationState(body.moving ? DISABLE_DEACTIVATION : ISLAND_SLEEPING);
 
+    // Colliders that don't move aren't tested against each other.
     const int group = body.moving ? MovingGroup : StillGroup;
     const int testedGroups = body.moving ? StillGroup | MovingGroup : MovingGroup;
     m_world.addCollisionObject(&body.object, group, testedGroups);
@@ -73,6 +77,7 @@ void PhysicsWorld::Rebuild(Collider& collider) {
     Add(collider);
 }
 
+/// Updates a collider whose object has moved.
 void PhysicsWorld::UpdateMoved(Collider& collider) {
     Collider::Body& body = *collider.m_body;
     // The shape can stay if only position or rotation have changed.
@@ -83,6 +88,7 @@ void PhysicsWorld::UpdateMoved(Collider& collider) {
         Rebuild(collider);
 }
 
+/// Updates the position of the collider in the Bullet world. Returns false if the position isn't finite.
 bool PhysicsWorld::UpdatePosition(Collider& collider) {
     Collider::Body& body = *collider.m_body;
     const Transform& transform = collider.Transform();
@@ -116,29 +122,31 @@ btCollisionWorld& PhysicsWorld::UpdatedWorld() {
 
 void PhysicsWorld::UpdateContacts() {
     // Without a Rigidbody, no colliders begin to touch. Those that touched until now still get an exit event.
-    if (m_bodies == 0 && m_touching.empty()) return;
+    if (m_rigidbodyCount == 0 && m_touching.empty()) return;
 
-    m_before.swap(m_touching);
+    m_touchedBefore.swap(m_touching);
     m_touching.clear();
     FindTouching(m_touching);
 
-    const std::set<Pair> now = m_touching, before = m_before;
+    // Copies stay valid even if a listener causes another call of this function.
+    const std::set<Pair> now = m_touching, before = m_touchedBefore;
     for (const Pair& pair : before) {
         if (!now.contains(pair)) RaiseEvents(pair, Phase::Exit);
     }
     for (const Pair& pair : now) RaiseEvents(pair, before.contains(pair) ? Phase::Stay : Phase::Enter);
 }
 
+/// Adds all pairs of colliders that touch to `touching`.
 void PhysicsWorld::FindTouching(std::set<Pair>& touching) {
     UpdatedWorld().performDiscreteCollisionDetection();
     for (int i = 0; i < m_dispatcher.getNumManifolds(); ++i) {
         const btPersistentManifold& manifold = *m_dispatcher.getManifoldByIndexInternal(i);
         for (int k = 0; k < manifold.getNumContacts(); ++k) {
             // Bullet also reports points that are close, but don't touch yet.
-            const bool touches = !(manifold.getContactPoint(k).getDistance() > 0);
-            if (!touches) continue;
+            const bool isOnlyClose = manifold.getContactPoint(k).getDistance() > 0;
+            if (isOnlyClose) continue;
 
-            // Two colliders are always in the same order, so that the next step finds their pair again.
+            // Put the two in a fixed order, because UpdateContacts() compares the pairs of two steps.
             Ref<Collider> a = &ColliderOf(*manifold.getBody0()), b = &ColliderOf(*manifold.getBody1());
             if (b < a) std::swap(a, b);
             touching.emplace(a, b);
@@ -147,6 +155,7 @@ void PhysicsWorld::FindTouching(std::set<Pair>& touching) {
     }
 }
 
+/// Raises the events of both colliders.
 void PhysicsWorld::RaiseEvents(const Pair& pair, Phase phase) {
     NotifyListeners(pair.first, pair.second, phase);
     NotifyListeners(pair.second, pair.first, phase);
@@ -154,7 +163,7 @@ void PhysicsWorld::RaiseEvents(const Pair& pair, Phase phase) {
 
 namespace {
 
-void AddListeners(const SceneObject& object, std::vector<Ref<Component>>& listeners) {
+void AddListenersOn(const SceneObject& object, std::vector<Ref<Component>>& listeners) {
     for (Component* component : object.Components()) {
         if (dynamic_cast<ContactListener*>(component)) listeners.emplace_back(component);
     }
@@ -162,15 +171,17 @@ void AddListeners(const SceneObject& object, std::vector<Ref<Component>>& listen
 
 }  // namespace
 
+/// Tells the listeners of one collider that another one touches it or has separated from it. The listeners
+/// are on the collider's own object and on that of its Rigidbody.
 void PhysicsWorld::NotifyListeners(const Ref<Collider>& collider, const Ref<Collider>& other, Phase phase) {
     // A listener that was called before may have destroyed one of the colliders.
     if (!collider || !other) return;
 
     std::vector<Ref<Component>> listeners;
-    AddListeners(collider->Owner(), listeners);
+    AddListenersOn(collider->Owner(), listeners);
     const auto body = collider->Owner().GetComponentAbove<Rigidbody>();
     const bool isBodyAbove = body && &body->Owner() != &collider->Owner();
-    if (isBodyAbove) AddListeners(body->Owner(), listeners);
+    if (isBodyAbove) AddListenersOn(body->Owner(), listeners);
 
     const bool isTrigger = collider->IsTrigger() || other->IsTrigger();
     for (const Ref<Component>& component : listeners) {

@@ -41,7 +41,10 @@ class PhysicsWorld {
 public:
     static PhysicsWorld& Get();
 
+    /// Adds a collider that was enabled. If it has no valid shape or position, it stays out of the Bullet
+    /// world, but counts as enabled.
     void Add(Collider& collider);
+    /// Removes a collider that was disabled.
     void Remove(Collider& collider);
     /// Updates a collider whose shape or Rigidbody has changed.
     void Rebuild(Collider& collider);
@@ -56,8 +59,10 @@ public:
         return collider.m_body->object;
     }
 
+    /// Raises an event for each pair of colliders that touch or have just separated. Called after each fixed
+    /// step.
     void UpdateContacts();
-    void ChangeBodyCount(int change) { m_bodies += change; }
+    void ChangeBodyCount(int change) { m_rigidbodyCount += change; }
 
 private:
     PhysicsWorld();
@@ -65,15 +70,10 @@ private:
     using Pair = std::pair<Ref<Collider>, Ref<Collider>>;
     enum class Phase { Enter, Stay, Exit };
 
-    /// Updates a collider whose object has moved.
     void UpdateMoved(Collider& collider);
-    /// Updates the position of the collider in the Bullet world. Returns false if the position isn't finite.
     bool UpdatePosition(Collider& collider);
-    /// Adds all pairs of colliders that touch to `touching`.
     void FindTouching(std::set<Pair>& touching);
-    /// Raises the events of both colliders.
     static void RaiseEvents(const Pair& pair, Phase phase);
-    /// Tells the listeners of one collider that another one touches it or has separated from it.
     static void NotifyListeners(const Ref<Collider>& collider, const Ref<Collider>& other, Phase phase);
     static void CallListener(ContactListener& listener, Collider& other, bool isTrigger, Phase phase);
 
@@ -82,11 +82,11 @@ private:
     btDbvtBroadphase m_broadphase;
     btCollisionWorld m_world{&m_dispatcher, &m_broadphase, &m_configuration};
     /// Number of colliders that have ever been added.
-    uint32_t m_added = 0;
+    uint32_t m_addedCount = 0;
     /// Number of enabled Rigidbody components.
-    int m_bodies = 0;
+    int m_rigidbodyCount = 0;
     /// The pairs that touch now, and those that touched after the fixed step before.
-    std::set<Pair> m_touching, m_before;
+    std::set<Pair> m_touching, m_touchedBefore;
 };
 
 }  // namespace engine

@@ -72,14 +72,15 @@ float Camera::Aspect() const {
 Matrix Camera::Projection() const {
     const float focalLength = 1 / std::tan(fieldOfView * 0.5f * DegreesToRadians);
     const float depthRange = farPlane - nearPlane;
-    // In OpenGL's clip space, z goes from -w at the near plane to w at the far plane. w is the distance in
-    // front of the camera.
+    // The matrix is stored column by column. The first two values scale x and y.
     Matrix m;
     m.m[0] = focalLength / Aspect();
     m.m[5] = focalLength;
+    // In OpenGL's clip space, z goes from -w at the near plane to w at the far plane.
     m.m[10] = (farPlane + nearPlane) / depthRange;
-    m.m[11] = 1;
     m.m[14] = -2 * farPlane * nearPlane / depthRange;
+    // w becomes the distance in front of the camera, which is z in camera space.
+    m.m[11] = 1;
     m.m[15] = 0;
     return m;
 }
@@ -108,12 +109,17 @@ Ray Camera::ScreenPointToRay(Vector2 pixel) const {
 
 Vector3 Camera::WorldToScreenPoint(Vector3 point) const {
     const Vector3 inCameraSpace = WorldToCamera().TransformPoint(point);
-    const Matrix projection = Projection();
-    const Rectangle area = PixelRectangle();
     // Avoid a division by zero for points exactly beside the camera.
-    const float divisor = std::abs(inCameraSpace.z) < 1e-6f ? 1e-6f : inCameraSpace.z;
-    return {area.x + (inCameraSpace.x * projection.m[0] / divisor * 0.5f + 0.5f) * area.width,
-            area.y + (inCameraSpace.y * projection.m[5] / divisor * 0.5f + 0.5f) * area.height,
+    const float distance = std::abs(inCameraSpace.z) < 1e-6f ? 1e-6f : inCameraSpace.z;
+
+    // The position in the viewport, from -1 at its left and bottom edges to 1 at its right and top edges.
+    const Matrix projection = Projection();
+    const float xScale = projection.m[0], yScale = projection.m[5];
+    const float x = inCameraSpace.x * xScale / distance;
+    const float y = inCameraSpace.y * yScale / distance;
+
+    const Rectangle area = PixelRectangle();
+    return {area.x + (x * 0.5f + 0.5f) * area.width, area.y + (y * 0.5f + 0.5f) * area.height,
             inCameraSpace.z};
 }
 

@@ -69,7 +69,7 @@ public:
 
     Ray ScreenPointToRay(Vector2 pixel) const;
     /// Projects a point in world space onto the screen. x and y are in pixels; z is the distance in front of
-    /// the camera, in metres.
+    /// the camera, in metres, and negative behind it.
     Vector3 WorldToScreenPoint(Vector3 point) const;
 
     /// Draws a frame immediately, even if the camera is disabled.

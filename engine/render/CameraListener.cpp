@@ -28,18 +28,18 @@ struct CameraView {
 
 }  // namespace
 
-/// Calls `visit` for every listener. Listeners may be added and removed meanwhile.
+/// Calls `visit` for every listener. Listeners may join and leave meanwhile; those that have left are null.
 template <typename Visit>
 void VisibilityListener::ForEachListener(const Visit& visit) {
     std::vector<VisibilityListener*>& listeners = Listeners();
     for (size_t i = 0; i < listeners.size(); ++i) {
         if (VisibilityListener* listener = listeners[i])
-            CatchAndLog(listener->m_self->Type().Name(), [&] { visit(*listener); });
+            CatchAndLog(listener->m_component->Type().Name(), [&] { visit(*listener); });
     }
 }
 
 void VisibilityListener::Join(Component& self) {
-    m_self = &self;
+    m_component = &self;
     Listeners().push_back(this);
 }
 
@@ -49,18 +49,19 @@ void VisibilityListener::Leave() {
     if (found != Listeners().end()) *found = nullptr;
 
     const bool wasVisible = std::exchange(m_visible, false);
-    if (wasVisible) CatchAndLog(m_self->Type().Name(), [&] { OnBecameInvisible(); });
+    if (wasVisible) CatchAndLog(m_component->Type().Name(), [&] { OnBecameInvisible(); });
 }
 
-/// Returns true if the object has a renderer that is inside the planes `view`, and is on one of the `layers`.
-bool VisibilityListener::IsSeen(std::span<const Plane> view, uint32_t layers) const {
-    const SceneObject& object = m_self->Owner();
+/// Returns true if a camera sees the object's renderer. `planes`: the planes around the camera's view.
+/// `layers`: the layers that it draws.
+bool VisibilityListener::IsSeen(std::span<const Plane> planes, uint32_t layers) const {
+    const SceneObject& object = m_component->Owner();
     const bool isOnLayers = (layers >> object.Layer() & 1) != 0;
     if (!isOnLayers) return false;
 
     const auto renderer = object.GetComponent<Renderer>();
     const bool drawsMesh = renderer && renderer->ActiveAndEnabled() && renderer->Mesh();
-    return drawsMesh && renderer->WorldBounds().Intersects(view);
+    return drawsMesh && renderer->WorldBounds().Intersects(planes);
 }
 
 void VisibilityListener::UpdateVisibility() {
@@ -69,14 +70,17 @@ void VisibilityListener::UpdateVisibility() {
     std::erase(Listeners(), nullptr);
 
     // This list is static to reuse its memory in each frame.
-    static std::vector<CameraView>& views = *new std::vector<CameraView>;
-    views.clear();
-    for (const Camera* camera : DrawWorld::Get().cameras)
-        views.push_back({camera->FrustumPlanes(), camera->cullingMask & ~camera->shadowMask});
+    static std::vector<CameraView>& cameraViews = *new std::vector<CameraView>;
+    cameraViews.clear();
+    for (const Camera* camera : DrawWorld::Get().cameras) {
+        // Objects on the layers in `shadowMask` cast shadows, but are invisible.
+        const uint32_t visibleLayers = camera->cullingMask & ~camera->shadowMask;
+        cameraViews.push_back({camera->FrustumPlanes(), visibleLayers});
+    }
 
     ForEachListener([](VisibilityListener& listener) {
         const bool isVisible = std::ranges::any_of(
-            views, [&](const CameraView& view) { return listener.IsSeen(view.planes, view.layers); });
+            cameraViews, [&](const CameraView& view) { return listener.IsSeen(view.planes, view.layers); });
         const bool wasVisible = std::exchange(listener.m_visible, isVisible);
         if (isVisible == wasVisible) return;
 
@@ -87,6 +91,7 @@ void VisibilityListener::UpdateVisibility() {
     });
 }
 
+/// Calls OnBeforeDrawn() for all objects in the camera's view.
 void VisibilityListener::NotifyBeforeDrawn(Camera& camera, const View& view) {
     if (Listeners().empty()) return;
     const Frustum planes = ExtractFrustum(view.projection * view.view);
@@ -101,8 +106,9 @@ void VisibilityListener::NotifySceneDrawn(Camera& camera) {
 
 bool WasShown(const RenderTexture& picture) {
     if (!picture.Created()) return false;
-    // Drawing into a texture leaves its samples unresolved until the texture is read.
-    return !GpuTexture::PrepareTarget(picture).unresolved;
+    // Drawing into the texture leaves its samples unresolved. They're resolved when the texture is next read.
+    const bool isUnread = GpuTexture::PrepareTarget(picture).unresolved;
+    return !isUnread;
 }
 
 }  // namespace engine

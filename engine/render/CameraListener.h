@@ -53,9 +53,9 @@ public:
 private:
     template <typename Visit>
     static void ForEachListener(const Visit& visit);
-    bool IsSeen(std::span<const Plane> view, uint32_t layers) const;
+    bool IsSeen(std::span<const Plane> planes, uint32_t layers) const;
 
-    Ref<Component> m_self;
+    Ref<Component> m_component;
     bool m_visible = false;
 };
 

@@ -41,7 +41,7 @@ public:
         if (!target) return;
         RenderTexture::SetActive(target);
         BindTarget(*target, /*depth=*/true);
-        if (c.keep) return;
+        if (c.keepsContent) return;
 
         // Tell the driver that it needn't load the old content.
         constexpr GLenum Attachments[] = {GL_COLOR_ATTACHMENT0, GL_DEPTH_ATTACHMENT};
@@ -55,22 +55,25 @@ public:
         const Asset<Texture> source = TextureOf(c.source);
         const Asset<RenderTexture> target = TargetOf(c.destination);
         if (!target) return;
+        // Let later commands draw into the same target, unless they set another one.
         RenderTexture::SetActive(target);
         DrawFullScreen(source.Get(), *target, c.material ? *c.material : BlitMaterial(), c.pass);
     }
     void operator()(const CommandBuffer::MeshCommand& c) const {
+        // The target that earlier commands have set, or else the screen.
         const Asset<RenderTexture> target = TargetOf(TargetHandle::Place::Active);
         if (!target || !c.mesh || !c.material) return;
         BindTarget(*target, /*depth=*/true);
-        DrawMeshNow(*c.mesh, c.place, *c.material, c.subMesh, c.pass);
+        DrawMeshNow(*c.mesh, c.worldMatrix, *c.material, c.subMesh, c.pass);
     }
     void operator()(const CommandBuffer::CopyCommand& c) const {
         const Asset<Texture> source = TextureOf(c.source), destination = TextureOf(c.destination);
         if (!source || !destination) return;
         const GpuTexture &from = GpuTexture::Prepare(source.Get()),
                          &to = GpuTexture::Prepare(destination.Get());
-        gl.CopyImageSubData(from.name, from.target, 0, 0, 0, 0, to.name, to.target, c.mip, 0, 0, 0,
-                            source->Width(), source->Height(), 1);
+        CopyLayer({.name = from.name, .target = from.target},
+                  {.name = to.name, .target = to.target, .mip = c.destinationMip}, source->Width(),
+                  source->Height());
     }
     void operator()(const CommandBuffer::GlobalTextureCommand& c) const {
         ShaderGlobals().SetTexture(c.name, TextureOf(c.texture));
@@ -85,15 +88,17 @@ public:
     void operator()(const CommandBuffer::DispatchCommand& c) const {
         c.shader->Dispatch(c.kernel, c.x, c.y, c.z);
     }
+    /// Begins or ends a named group of commands, which graphics debuggers show.
     void operator()(const CommandBuffer::DebugGroupCommand& c) const {
+        constexpr GLsizei NullTerminated = -1;
         if (c.begins)
-            gl.PushDebugGroup(GL_DEBUG_SOURCE_APPLICATION, 0, -1, c.name.c_str());
+            gl.PushDebugGroup(GL_DEBUG_SOURCE_APPLICATION, /*id=*/0, NullTerminated, c.name.c_str());
         else
             gl.PopDebugGroup();
     }
 
 private:
-    /// Returns the texture that the handle stands for, or null if there is none. Shaders read null as black.
+    /// Returns the texture that the handle stands for, or null, which shaders read as black.
     static Asset<Texture> TextureOf(const TargetHandle& handle) {
         if (const auto* texture = std::get_if<Asset<Texture>>(&handle.Value())) return *texture;
         if (const auto* name = std::get_if<PropertyName>(&handle.Value())) {
@@ -107,7 +112,7 @@ private:
                 return RenderTexture::Active() ? RenderTexture::Active() : Screen();
             case TargetHandle::Place::Screen:
                 return Screen();
-            default:
+            default:  // Place::None
                 return nullptr;
         }
     }
@@ -155,9 +160,9 @@ void CommandBuffer::DrawTexture(const TargetHandle& source, const TargetHandle& 
                                 const Asset<Material>& material, int pass) {
     m_commands.emplace_back(DrawCommand{source, destination, material, pass});
 }
-void CommandBuffer::DrawMesh(const Asset<Mesh>& mesh, const Matrix& place, const Asset<Material>& material,
-                             size_t subMesh, int pass) {
-    m_commands.emplace_back(MeshCommand{mesh, place, material, subMesh, pass});
+void CommandBuffer::DrawMesh(const Asset<Mesh>& mesh, const Matrix& worldMatrix,
+                             const Asset<Material>& material, size_t subMesh, int pass) {
+    m_commands.emplace_back(MeshCommand{mesh, worldMatrix, material, subMesh, pass});
 }
 void CommandBuffer::CopyTexture(const TargetHandle& source, const TargetHandle& destination,
                                 int destinationMip) {
@@ -187,7 +192,8 @@ void CommandBuffer::EndDebugGroup(const std::string& group) {
 }
 
 void CommandBuffer::Execute() const {
-    if (!gl.DrawElements) return;
+    const bool hasGpuContext = gl.DrawElements != nullptr;
+    if (!hasGpuContext) return;
     for (const Command& command : m_commands) std::visit(CommandRunner(), command);
 }
 

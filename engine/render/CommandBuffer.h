@@ -80,7 +80,7 @@ public:
     void DrawTexture(const TargetHandle& source, const TargetHandle& destination);
     void DrawTexture(const TargetHandle& source, const TargetHandle& destination,
                      const Asset<Material>& material, int pass = 0);
-    void DrawMesh(const Asset<Mesh>& mesh, const Matrix& place, const Asset<Material>& material,
+    void DrawMesh(const Asset<Mesh>& mesh, const Matrix& worldMatrix, const Asset<Material>& material,
                   size_t subMesh = 0, int pass = 0);
     /// Copies the pixels of the source into a mip level of the destination. The source must have the size of
     /// that level and the format of the destination.
@@ -116,7 +116,7 @@ private:
     };
     struct TargetCommand {
         TargetHandle target;
-        bool keep;
+        bool keepsContent;
     };
     struct ClearCommand {
         bool depth, colour;
@@ -129,14 +129,14 @@ private:
     };
     struct MeshCommand {
         Asset<Mesh> mesh;
-        Matrix place;
+        Matrix worldMatrix;
         Asset<Material> material;
         size_t subMesh;
         int pass;
     };
     struct CopyCommand {
         TargetHandle source, destination;
-        int mip;
+        int destinationMip;
     };
     struct GlobalTextureCommand {
         PropertyName name;

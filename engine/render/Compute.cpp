@@ -34,23 +34,25 @@ void WriteBuffer(uint32_t name, std::span<const std::byte> bytes) {
 }  // namespace
 
 ComputeBuffer::ComputeBuffer(size_t count, size_t stride, bool appends)
-    : m_count(count), m_stride(stride), m_name(MakeBuffer(std::max<size_t>(count * stride, 4))) {
-    if (appends) m_counter = MakeBuffer(sizeof(uint32_t));
+    : m_count(count), m_stride(stride), m_glBuffer(MakeBuffer(std::max<size_t>(count * stride, 4))) {
+    if (appends) m_glCounter = MakeBuffer(sizeof(uint32_t));
 }
 
 ComputeBuffer::~ComputeBuffer() {
-    DiscardGpuObject(GpuObject::Buffer, m_name);
-    DiscardGpuObject(GpuObject::Buffer, m_counter);
+    DiscardGpuObject(GpuObject::Buffer, m_glBuffer);
+    DiscardGpuObject(GpuObject::Buffer, m_glCounter);
 }
 
 void ComputeBuffer::Write(std::span<const std::byte> bytes) {
-    WriteBuffer(m_name, bytes.first(std::min(bytes.size(), m_count * m_stride)));
+    WriteBuffer(m_glBuffer, bytes.first(std::min(bytes.size(), m_count * m_stride)));
 }
 
+/// Copies the buffer's content to `bytes`. Leaves `bytes` unchanged if the driver can't give access to the
+/// buffer.
 void ComputeBuffer::Read(std::span<std::byte> bytes) const {
     const size_t size = std::min(bytes.size(), m_count * m_stride);
-    if (m_name == 0 || size == 0) return;
-    gl.BindBuffer(GL_SHADER_STORAGE_BUFFER, m_name);
+    if (m_glBuffer == 0 || size == 0) return;
+    gl.BindBuffer(GL_SHADER_STORAGE_BUFFER, m_glBuffer);
     const void* mapped =
         gl.MapBufferRange(GL_SHADER_STORAGE_BUFFER, 0, static_cast<GLsizeiptr>(size), GL_MAP_READ_BIT);
     if (!mapped) return;
@@ -59,17 +61,19 @@ void ComputeBuffer::Read(std::span<std::byte> bytes) const {
 }
 
 void ComputeBuffer::SetCounter(uint32_t count) {
-    WriteBuffer(m_counter, std::as_bytes(std::span(&count, 1)));
+    WriteBuffer(m_glCounter, std::as_bytes(std::span(&count, 1)));
 }
 
-void ComputeBuffer::CopyCounterTo(const ComputeBuffer& target, size_t place) const {
-    if (m_counter == 0 || place + sizeof(uint32_t) > target.m_count * target.m_stride) return;
-    gl.BindBuffer(GL_COPY_READ_BUFFER, m_counter);
-    gl.BindBuffer(GL_COPY_WRITE_BUFFER, target.m_name);
-    gl.CopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, static_cast<GLintptr>(place),
-                         sizeof(uint32_t));
+void ComputeBuffer::CopyCounterTo(const ComputeBuffer& target, size_t offset) const {
+    const bool fits = offset + sizeof(uint32_t) <= target.m_count * target.m_stride;
+    if (m_glCounter == 0 || !fits) return;
+    gl.BindBuffer(GL_COPY_READ_BUFFER, m_glCounter);
+    gl.BindBuffer(GL_COPY_WRITE_BUFFER, target.m_glBuffer);
+    gl.CopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, /*readOffset=*/0,
+                         static_cast<GLintptr>(offset), sizeof(uint32_t));
 }
 
+/// Sets the buffer of this name, or replaces it.
 void ComputeShader::SetBuffer(PropertyName name, Asset<ComputeBuffer> buffer) {
     const auto found =
         std::ranges::find(m_buffers, name, &std::pair<PropertyName, Asset<ComputeBuffer>>::first);
@@ -87,6 +91,7 @@ void ComputeShader::SetValues(const ShaderValues& values) {
                 SetFloats(entry.name, {numbers, entry.count});
                 break;
             case Kind::Integer:
+                // Integers are stored as the bits of a float.
                 SetInteger(entry.name, std::bit_cast<int32_t>(*numbers));
                 break;
             case Kind::Vector:
@@ -103,7 +108,8 @@ void ComputeShader::SetValues(const ShaderValues& values) {
 }
 
 void ComputeShader::Dispatch(int kernel, int x, int y, int z) {
-    if (!gl.DispatchCompute || kernel < 0 || kernel >= m_shader->PassCount()) return;
+    const bool hasGpuContext = gl.DispatchCompute != nullptr;
+    if (!hasGpuContext || kernel < 0 || kernel >= m_shader->PassCount()) return;
     constexpr uint32_t NoKeywords = 0;
     PreparedMaterial::Pass pass;
     pass.program = m_shader->Source().ProgramFor(static_cast<size_t>(kernel), NoKeywords);
@@ -121,10 +127,12 @@ void ComputeShader::Dispatch(int kernel, int x, int y, int z) {
     if (!BindImages(*pass.program) || !BindBuffers(*pass.program)) return;
 
     gl.DispatchCompute(static_cast<GLuint>(x), static_cast<GLuint>(y), static_cast<GLuint>(z));
+    // Let later draw calls and dispatches see the results.
     gl.MemoryBarrier(GL_ALL_BARRIER_BITS);
 }
 
-/// Binds the textures that the program writes. Returns false and logs an error if one isn't set.
+/// Binds the textures that the program writes, which OpenGL calls images. Returns false and logs an error if
+/// one isn't set.
 bool ComputeShader::BindImages(const Program& program) const {
     for (const Program::Binding& image : program.images) {
         const Asset<Texture> texture = GetTexture(image.name);
@@ -133,18 +141,18 @@ bool ComputeShader::BindImages(const Program& program) const {
                      image.name.Text());
             return false;
         }
-        gl.BindImageTexture(image.place, GpuTexture::Prepare(texture.Get()).name, /*level=*/0,
+        gl.BindImageTexture(image.binding, GpuTexture::Prepare(texture.Get()).name, /*level=*/0,
                             /*layered=*/GL_FALSE, /*layer=*/0, GL_READ_WRITE,
                             ToGlFormat(texture->Format()).stored);
     }
     return true;
 }
 
-/// Binds the buffers that the program uses, and their counters. Returns false and logs an error if one isn't
-/// set.
+/// Binds the buffers that the program uses, and the counters of elements that it appends to them. Returns
+/// false and logs an error if a buffer isn't set.
 bool ComputeShader::BindBuffers(const Program& program) const {
     for (const Program::Binding& block : program.buffers) {
-        // The block is either a buffer itself or the counter of one.
+        // The block is either a buffer itself or its counter: "_Found" has the counter "_FoundCounter".
         const auto found = std::ranges::find_if(m_buffers, [&](const auto& buffer) {
             return buffer.first == block.name || buffer.first.Text() + "Counter" == block.name.Text();
         });
@@ -155,8 +163,8 @@ bool ComputeShader::BindBuffers(const Program& program) const {
         }
         const ComputeBuffer& buffer = *found->second;
         const bool isCounter = found->first != block.name;
-        gl.BindBufferBase(GL_SHADER_STORAGE_BUFFER, block.place,
-                          isCounter ? buffer.m_counter : buffer.m_name);
+        gl.BindBufferBase(GL_SHADER_STORAGE_BUFFER, block.binding,
+                          isCounter ? buffer.m_glCounter : buffer.m_glBuffer);
     }
     return true;
 }

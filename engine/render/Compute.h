@@ -43,9 +43,9 @@ public:
 
     /// Sets the counter of a buffer that was created with `appends`.
     void SetCounter(uint32_t count);
-    /// Copies the counter of a buffer that was created with `appends` into `target`, at the byte offset
-    /// `place`.
-    void CopyCounterTo(const ComputeBuffer& target, size_t place) const;
+    /// Copies the counter of a buffer that was created with `appends` into `target`, `offset` bytes after its
+    /// start. Does nothing if `target` is too small.
+    void CopyCounterTo(const ComputeBuffer& target, size_t offset) const;
 
 private:
     friend class ComputeShader;
@@ -54,7 +54,7 @@ private:
 
     size_t m_count, m_stride;
     /// The OpenGL names of the buffer and its counter; 0 if there is none.
-    uint32_t m_name = 0, m_counter = 0;
+    uint32_t m_glBuffer = 0, m_glCounter = 0;
 };
 
 /// A shader for calculations instead of drawing, with the values that it reads.
@@ -72,7 +72,8 @@ public:
     /// Copies `values` into this shader, and overwrites values of the same name.
     void SetValues(const ShaderValues& values);
     /// Runs x * y * z work groups; the kernel declares their size. Later draw calls and dispatches see the
-    /// results without further synchronisation.
+    /// results without further synchronisation. Does nothing if the kernel doesn't exist or doesn't compile,
+    /// or if a buffer or a texture that it writes isn't set.
     void Dispatch(int kernel, int x, int y = 1, int z = 1);
 
 private:

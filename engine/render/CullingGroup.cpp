@@ -17,12 +17,12 @@ bool IsInside(const Sphere& sphere, std::span<const Plane> planes) {
 void CullingGroup::Update(std::span<const Sphere> spheres) {
     if (!camera || !reference) return;
     const std::array<Plane, 6> planes = camera->FrustumPlanes();
-    const Vector3 from = reference->Position();
+    const Vector3 referencePosition = reference->Position();
 
     // A new sphere has the band -1, so it differs from any state below and is reported.
     m_states.resize(spheres.size());
     for (size_t i = 0; i < spheres.size(); ++i) {
-        const float distance = Distance(from, spheres[i].centre);
+        const float distance = Distance(referencePosition, spheres[i].centre);
         const auto band = std::ranges::upper_bound(limits, distance) - limits.begin();
         const State now{.visible = IsInside(spheres[i], planes), .band = static_cast<int>(band)};
         if (now == m_states[i]) continue;

@@ -60,7 +60,7 @@ std::unique_ptr<GpuContext>& Context() {
     return context;
 }
 
-bool g_running = false;
+bool g_isRunning = false;
 /// The value from DrawEveryFrame().
 bool g_drawsEveryFrame = false;
 /// True if MarkScreenCovered() was called since the last frame.
@@ -104,6 +104,7 @@ bool OneCameraFillsScreen(const std::vector<Ref<Camera>>& cameras) {
     for (const Ref<Camera>& camera : cameras) {
         if (!DrawsScreen(*camera)) continue;
         ++count;
+        // With other values of `clear`, the screen's old content stays visible behind the objects.
         const bool drawsBackground =
             camera->clear == CameraClear::Colour || camera->clear == CameraClear::Sky;
         const auto stereo = camera->GetComponent<StereoView>();
@@ -122,38 +123,42 @@ void SortByDepth(std::vector<Ref<Camera>>& cameras) {
     }
 }
 
-/// Draws all enabled cameras, sorted by `depth`; cameras of equal depth in the order in which they were
-/// enabled. `screenToo`: false to skip cameras that draw to the screen. `toWindow`: true if the frame goes to
-/// a window. Cameras may be added and removed meanwhile.
-void DrawCameras(bool screenToo, bool toWindow) {
+/// Lets all enabled cameras draw, sorted by `depth`, and then by the time at which they were enabled.
+/// `includeScreen`: false to skip those that draw to the screen, because nobody sees it in this frame.
+/// `toWindow`: true if the frame goes to a window.
+void DrawCameras(bool includeScreen, bool toWindow) {
     // Use a copy, since cameras can come and go while others draw. It's static to reuse its memory in each
     // frame.
     static std::vector<Ref<Camera>>& cameras = *new std::vector<Ref<Camera>>;
     cameras.assign(DrawWorld::Get().cameras.begin(), DrawWorld::Get().cameras.end());
     SortByDepth(cameras);
 
-    // If a single camera fills the screen, don't copy its picture to the screen's texture. The picture is
-    // combined with the UI when the frame is sent to the window.
+    // If a single camera fills the screen, its picture needn't be copied to the screen's texture first. Keep
+    // it in a texture of its own, for WorldTexture(). CombineWorldAndUi() then adds the UI.
     const bool keepsPicture =
-        screenToo && toWindow && Context()->DrawsUiSeparately() && OneCameraFillsScreen(cameras);
+        includeScreen && toWindow && Context()->DrawsUiSeparately() && OneCameraFillsScreen(cameras);
     CameraFrame::KeepPicture(keepsPicture);
     for (size_t i = 0; i < cameras.size(); ++i) {
         Camera* camera = cameras[i].Get();
         if (!camera || !camera->ActiveAndEnabled()) continue;
         const bool drawsToScreen = !camera->target;
-        if (drawsToScreen && !screenToo) continue;
-        const auto small = camera->GetComponent<SmallPicture>();
-        if (small && !small->DecideToDraw(screenToo)) continue;
+        if (drawsToScreen && !includeScreen) continue;
+        // A SmallPicture lets its camera draw less often, and not at all while the screen isn't drawn.
+        const auto smallPicture = camera->GetComponent<SmallPicture>();
+        if (smallPicture && !smallPicture->DecideToDraw(includeScreen)) continue;
 
+        // A StereoView draws two views instead of the camera's own.
         const auto stereo = camera->GetComponent<StereoView>();
         if (stereo && stereo->Enabled())
             stereo->Draw(*camera);
         else
             CameraFrame::Run(*camera);
     }
+    // KeepPicture(true) applies until a picture has been kept. End it here in case there was none.
     CameraFrame::KeepPicture(false);
 }
 
+/// Draws the UI into the screen's texture.
 void DrawOverlay() {
     if (!g_overlay) return;
     // Null stands for the screen, to which the UI's command buffers draw.
@@ -163,7 +168,8 @@ void DrawOverlay() {
     RenderTexture::SetActive(previous);
 }
 
-/// Calls the functions from QueueEvent().
+/// Calls the functions that QueueEvent() has stored for the end of the frame. In these, film players update
+/// their textures, for example.
 void RunEvents() {
     // Don't hold the lock during the calls, since functions may queue further events, for the next frame.
     {
@@ -173,6 +179,7 @@ void RunEvents() {
     if (g_runningEvents.empty()) return;
 
     for (const QueuedEvent& queued : g_runningEvents) {
+        // Skip the function if the object that it's for no longer exists.
         const std::shared_ptr<void> handle = queued.handle.lock();
         if (handle) CatchAndLog("Render event", [&] { queued.function(queued.event, handle.get()); });
     }
@@ -181,19 +188,23 @@ void RunEvents() {
     gpuState.Invalidate();
 }
 
-/// Draws the world and the UI into one texture and leaves it bound; see WindowPicture::combine.
+/// Draws the world and the UI into one texture. Leaves it bound, so that the caller can read the pixels and
+/// send them to the window.
 void CombineWorldAndUi() {
     const Asset<RenderTexture> both =
         RenderTexture::GetTemporary({.width = Screen()->Width(), .height = Screen()->Height()});
     DrawWorldAndUi(WorldTexture().Get(), Screen(), *both);
+    // This only returns the texture to its pool. The pixels stay until the texture is used again.
     RenderTexture::ReleaseTemporary(both);
 }
 
+/// Sends the frame to the window. The context uses either `framebuffer` or `combine`; see WindowPicture.
 void ShowScreen() {
     Context()->Show({.width = Screen()->Width(),
                      .height = Screen()->Height(),
                      .framebuffer = GpuTexture::PrepareTarget(*Screen()).plainFramebuffer,
                      .combine = &CombineWorldAndUi});
+    // Show() may have bound other framebuffers without gpuState.
     gpuState.Invalidate();
 }
 
@@ -203,27 +214,30 @@ void ShowScreen() {
 /// While a UI page covers the whole screen, the cameras draw only every 0.2 seconds. They don't stop
 /// completely, so that shaders, meshes and textures are ready when the page disappears.
 bool DecideToDrawWorld() {
-    constexpr double Pause = 0.2;
-    static double lastDrawn = 0;
+    constexpr double PauseSeconds = 0.2;
+    static double lastDrawnTime = 0;
     static bool drewLastFrame = false;
     const double now = Application::Get().clock.RealTime();
     // Measure the pause from the end of the last drawn frame, not from its start: the first frame of a new
     // scene can take longer than the pause.
-    if (drewLastFrame) lastDrawn = now;
+    if (drewLastFrame) lastDrawnTime = now;
 
     const bool isCovered = std::exchange(g_isScreenCovered, false);
     // The time can be earlier than before, because each Application has its own clock.
-    const bool isPauseOver = now < lastDrawn || now - lastDrawn > Pause;
+    const bool isPauseOver = now < lastDrawnTime || now - lastDrawnTime > PauseSeconds;
     drewLastFrame = !isCovered || isPauseOver;
     return drewLastFrame;
 }
 
-/// Draws a frame. `screenToo`: false to draw only the cameras that draw into textures. `toWindow`: true to
-/// send the frame to the window; the screen's texture may then contain only the UI, see WorldTexture().
-void DrawFrame(bool screenToo, bool toWindow) {
+/// Draws a frame: first the world, as the cameras see it, then the UI. `includeScreen`: false to draw only
+/// the cameras that draw into textures. `toWindow`: true to send the frame to the window.
+///
+/// Usually, both are drawn into the screen's texture. If the frame goes to the window, the world can also
+/// stay in a texture of its own, WorldTexture(). ShowScreen() then combines the two.
+void DrawFrame(bool includeScreen, bool toWindow) {
     FreeDiscardedGpuObjects();
     const bool isWorldDue = DecideToDrawWorld();
-    const bool drawsWorldToScreen = screenToo && isWorldDue;
+    const bool drawsWorldToScreen = includeScreen && isWorldDue;
     // If no camera draws to the screen in this frame, the window shows the last WorldTexture() again.
     const bool hasNewWorld =
         drawsWorldToScreen && std::ranges::any_of(DrawWorld::Get().cameras,
@@ -234,15 +248,15 @@ void DrawFrame(bool screenToo, bool toWindow) {
 
     // Send the previous frame to the window first, because its textures are overwritten from here on.
     Context()->FinishShowing();
-    // Replace the previous frame's world. TakeKeptPicture() returns null if the cameras have drawn the world
-    // to the screen's texture, as they always do if the frame doesn't go to the window.
+    // Replace the previous frame's world. WorldTexture() becomes null if the cameras have drawn to the
+    // screen's texture instead, as they always do if the frame doesn't go to the window.
     if (!toWindow || hasNewWorld) {
         RenderTexture::ReleaseTemporary(WorldTexture());
         WorldTexture() = CameraFrame::TakeKeptPicture();
     }
 
-    if (screenToo) {
-        // If the world has a texture of its own, the screen's texture gets only the UI, on a transparent
+    if (includeScreen) {
+        // If the world has a texture of its own, the screen's texture contains only the UI, on a transparent
         // background.
         if (WorldTexture()) ClearTarget(*Screen(), /*colour=*/true, /*depth=*/false, Colour::Clear());
         DrawOverlay();
@@ -252,34 +266,38 @@ void DrawFrame(bool screenToo, bool toWindow) {
     FreeIdleTextures();
 }
 
-/// Decides whether this frame is drawn, and returns true if not. Call this once a frame.
+/// Decides whether to leave out this frame, and returns true if so. Call this once a frame.
+///
 /// Application::BoostFrameRate() removes the pauses between frames, to speed up work such as loading. Drawing
 /// all these frames would slow the work down again. So no more frames per second are drawn than usual, and
 /// none before the previous one has reached the window.
 bool DecideToSkipFrame() {
-    const double pause = 1.0 / std::max(Settings::Get().fps, 1);
-    static double lastDrawn = 0;
+    const double usualSecondsPerFrame = 1.0 / std::max(Settings::Get().fps, 1);
+    static double lastDrawnTime = 0;
     const double now = Application::Get().clock.RealTime();
     // The time can be earlier than before, because each Application has its own clock.
-    const bool isTooEarly = now >= lastDrawn && now - lastDrawn < pause;
+    const bool isTooEarly = now >= lastDrawnTime && now - lastDrawnTime < usualSecondsPerFrame;
     if (Application::Get().IsFrameRateBoosted() && (Context()->IsFramePending() || isTooEarly)) return true;
 
-    lastDrawn = now;
+    lastDrawnTime = now;
     return false;
 }
 
+/// Draws the screen and all textures that cameras draw into. Leaves out the screen while no window is
+/// visible, unless DrawEveryFrame() is on.
 void DrawNextFrame() {
-    if (!g_running) return;
+    if (!g_isRunning) return;
     VisibilityListener::UpdateVisibility();
     const bool isWindowVisible = Context()->IsWindowVisible();
-    if (isWindowVisible && !g_drawsEveryFrame && DecideToSkipFrame()) {
-        // MarkScreenCovered() applies only to the frame in which it's called.
+    const bool maySkipFrame = isWindowVisible && !g_drawsEveryFrame;
+    if (maySkipFrame && DecideToSkipFrame()) {
+        // MarkScreenCovered() applies only to the frame in which it's called, even if that isn't drawn.
         g_isScreenCovered = false;
         return;
     }
 
-    const bool screenToo = isWindowVisible || g_drawsEveryFrame;
-    DrawFrame(screenToo, /*toWindow=*/isWindowVisible);
+    const bool includeScreen = isWindowVisible || g_drawsEveryFrame;
+    DrawFrame(includeScreen, /*toWindow=*/isWindowVisible);
     // Drivers may hold back commands until a frame is shown. Nothing is shown here, so flush them.
     if (!isWindowVisible) gl.Flush();
 }
@@ -309,30 +327,33 @@ void RegisterRenderTypes() {
 void Start(Application& application) {
     RegisterRenderTypes();
     if (!Context()) Context() = OpenContext();
+    // Forget the OpenGL state from before an earlier Stop().
     gpuState.Invalidate();
     // Set what shaders read for meshes without colours or normals.
     gl.VertexAttrib4f(static_cast<GLuint>(VertexAttribute::Colour), 1, 1, 1, 1);
     gl.VertexAttrib4f(static_cast<GLuint>(VertexAttribute::Normal), 0, 1, 0, 0);
 
-    g_running = true;
+    g_isRunning = true;
     ResizeScreenTexture();
-    // Resize the screen's texture before the UI layout, which depends on its size.
+    // Adapt the screen's texture to the window at the start of each frame. The UI layout depends on its size.
     application.AddStep(FrameMoment::Devices, [] {
-        if (g_running) ResizeScreenTexture();
+        if (g_isRunning) ResizeScreenTexture();
     });
     application.AddStep(FrameMoment::Drawing, &DrawNextFrame);
 }
 
 void Stop() {
-    if (!g_running) return;
+    if (!g_isRunning) return;
+    // Objects needn't report their movements any more.
     DrawWorld::Get().StopTracking();
+    // The last frame may still be on its way from the screen's texture to the window.
     Context()->FinishShowing();
-    g_running = false;
+    g_isRunning = false;
     g_drawsEveryFrame = false;
     ScreenTexture() = nullptr;
 }
 
-bool Running() { return g_running; }
+bool Running() { return g_isRunning; }
 
 void SetOverlay(std::function<void()> draw) { g_overlay = std::move(draw); }
 
@@ -341,13 +362,15 @@ void DrawEveryFrame(bool every) { g_drawsEveryFrame = every; }
 void MarkScreenCovered() { g_isScreenCovered = true; }
 
 Asset<Texture> TakeScreenshot() {
-    if (!g_running) {
+    // While drawing is stopped, return a transparent picture.
+    if (!g_isRunning) {
         const Vector2 size = ScreenSize();
         return Asset<Texture>::Make(static_cast<int>(size.x), static_cast<int>(size.y));
     }
-    // Draw a frame first if the screen's texture is out of date, or if it contains only the UI.
+    // Draw a frame first if the screen's texture contains only the UI, or if it's out of date because no
+    // window is visible.
     if (WorldTexture() || (!Context()->IsWindowVisible() && !g_drawsEveryFrame))
-        DrawFrame(/*screenToo=*/true, /*toWindow=*/false);
+        DrawFrame(/*includeScreen=*/true, /*toWindow=*/false);
     return RenderTexture::Read(Screen());
 }
 

@@ -37,6 +37,7 @@ struct Bounds {
     /// Returns false if the box is completely behind one of the planes.
     bool Intersects(std::span<const Plane> planes) const {
         for (const Plane& plane : planes) {
+            // How much farther than the centre the box reaches in the direction of the normal.
             const Vector3 n = plane.normal;
             const float reach =
                 std::abs(n.x) * extents.x + std::abs(n.y) * extents.y + std::abs(n.z) * extents.z;
@@ -48,7 +49,8 @@ struct Bounds {
     Bounds Joined(const Bounds& other) const;
     /// Transforms the box, and returns the smallest axis-aligned box that contains the result.
     Bounds Transformed(const Matrix& matrix) const {
-        // Returns half the size of the result along one axis (0 to 2).
+        // Returns half the size of the result along one axis (0 to 2): the distance from the centre to the
+        // farthest corner. For that corner, none of the three terms is negative.
         const float* m = matrix.m;
         const auto extent = [&](int axis) {
             return std::abs(m[axis]) * extents.x + std::abs(m[4 + axis]) * extents.y +

@@ -23,6 +23,8 @@ void LevelGroup::RecalculateBounds() {
     m_shownLevel = SIZE_MAX;
 }
 
+/// Shows the level of detail that fits the object's height on the screen: enables its renderers, and disables
+/// those of the other levels.
 void LevelGroup::OnAfterFrame() {
     const auto camera = Camera::Main();
     if (!camera || levels.empty()) return;
@@ -31,23 +33,25 @@ void LevelGroup::OnAfterFrame() {
     const Bounds bounds = m_bounds.Transformed(Transform().WorldMatrix());
     const float distance = Distance(bounds.centre, camera->Transform().Position());
     const float halfViewHeight = distance * std::tan(camera->fieldOfView * DegreesToRadians / 2);
-    const float heightOnScreen = bounds.extents.Length() / std::max(halfViewHeight, 1e-4f);
+    const float radius = bounds.extents.Length();
+    const float heightOnScreen = radius / std::max(halfViewHeight, 1e-4f);  // never divides by zero
 
-    size_t wanted = 0;
-    while (wanted < levels.size() && heightOnScreen < levels[wanted].height) ++wanted;
-    const size_t previous = std::exchange(m_shownLevel, wanted);
-    if (wanted == previous) return;
+    // If the object is too small for all levels, this ends at `levels.size()`, and nothing is shown.
+    size_t wantedLevel = 0;
+    while (wantedLevel < levels.size() && heightOnScreen < levels[wantedLevel].height) ++wantedLevel;
+    const size_t previousLevel = std::exchange(m_shownLevel, wantedLevel);
+    if (wantedLevel == previousLevel) return;
 
     const auto updateRenderers = [&](size_t level) {
         for (const Ref<Renderer>& renderer : levels[level].renderers) {
-            if (renderer) renderer->SetEnabled(level == wanted);
+            if (renderer) renderer->SetEnabled(level == wantedLevel);
         }
     };
     for (size_t level = 0; level < levels.size(); ++level) updateRenderers(level);
     // Enable the renderers of the wanted level once more: some may also belong to a later level, which has
     // just disabled them.
-    const bool showsLevel = wanted < levels.size();
-    if (showsLevel) updateRenderers(wanted);
+    const bool showsLevel = wantedLevel < levels.size();
+    if (showsLevel) updateRenderers(wantedLevel);
 }
 
 }  // namespace engine

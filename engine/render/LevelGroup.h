@@ -20,8 +20,8 @@ public:
     /// drawn.
     std::vector<Level> levels;
 
-    /// Calculates the bounds of the object from the meshes of all levels. Called automatically when the
-    /// component starts.
+    /// Calculates the bounds of the object, in its local space, from the meshes of all levels. Called
+    /// automatically when the component starts.
     void RecalculateBounds();
     const Bounds& GetBounds() const { return m_bounds; }
 

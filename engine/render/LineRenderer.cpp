@@ -6,12 +6,13 @@
 
 namespace engine {
 
+/// Updates the line's mesh in every frame, so that it always faces the main camera.
 void LineRenderer::OnAfterFrame() {
     if (!m_band) m_band = Asset<engine::Mesh>::Make("Line");
-    // At first, the component shows no mesh, or the original's if it's a copy.
+    // A new component shows no mesh yet. A copied one still shows the original's, which it must not change.
     if (mesh != m_band) SetMesh(m_band);
 
-    // Without a main camera, turn the band upwards.
+    // Without a main camera, let the line face upwards.
     const auto camera = Camera::Main();
     const Vector3 eye = camera ? camera->Transform().Position() : Transform().Position() + Vector3::Up();
     UpdateMesh(eye);
@@ -19,10 +20,10 @@ void LineRenderer::OnAfterFrame() {
 
 void LineRenderer::OnDestroyed() { m_band.Destroy(); }
 
-/// Fills the mesh with a band along the points, whose flat side faces `eye`.
+/// Fills the line's mesh, `m_band`: a flat band along the points that faces the position `eye`.
 void LineRenderer::UpdateMesh(Vector3 eye) {
     m_vertices.clear();
-    m_coordinates.clear();
+    m_uv.clear();
     m_colours.clear();
     m_triangles.clear();
 
@@ -41,7 +42,8 @@ void LineRenderer::UpdateMesh(Vector3 eye) {
         // Each point has two vertices, one on each edge of the band.
         for (const float edge : {-1.0f, 1.0f}) {
             m_vertices.push_back(worldToObject.TransformPoint(m_points[i] + toEdge * edge));
-            m_coordinates.push_back({progress, edge / 2 + 0.5f});
+            const float v = edge / 2 + 0.5f;  // 0 at one edge, 1 at the other
+            m_uv.push_back({progress, v});
             m_colours.push_back(Lerp(startColour, endColour, progress));
         }
 
@@ -54,7 +56,7 @@ void LineRenderer::UpdateMesh(Vector3 eye) {
 
     m_band->Clear();
     m_band->SetVertices(m_vertices);
-    m_band->SetUv(m_coordinates);
+    m_band->SetUv(m_uv);
     m_band->SetColours(m_colours);
     m_band->SetTriangles(m_triangles);
 }

@@ -37,7 +37,7 @@ private:
     /// component, that's at first the original's mesh.
     Asset<engine::Mesh> m_band;
     std::vector<Vector3> m_vertices;
-    std::vector<Vector2> m_coordinates;
+    std::vector<Vector2> m_uv;
     std::vector<Colour> m_colours;
     std::vector<uint32_t> m_triangles;
 };

@@ -38,14 +38,14 @@ void ReadMaterialValue(Material& material, const std::string& name, const JsonDa
 }  // namespace
 
 Asset<Material> Material::Load(std::string_view json,
-                               const std::function<Asset<Texture>(const std::string&)>& texture) {
+                               const std::function<Asset<Texture>(const std::string&)>& findTexture) {
     const JsonData data = JsonData::Parse(json);
     const std::string& shader = data.At("shader").AsText();
     Asset<Material> material = Asset<Material>::Make(Shader::Find(shader), data.GetValue("name", ""));
     if (!material->Shader()) LogWarning("Material {0}: there is no shader {1}", material->name, shader);
     if (const JsonData* values = data.GetValue("values")) {
         for (const auto& [name, value] : values->Members())
-            ReadMaterialValue(*material, name, value, texture);
+            ReadMaterialValue(*material, name, value, findTexture);
     }
     if (const JsonData* keywords = data.GetValue("keywords")) {
         for (const JsonData& keyword : keywords->Elements()) material->EnableKeyword(keyword.AsText());
@@ -53,7 +53,8 @@ Asset<Material> Material::Load(std::string_view json,
     if (const JsonData* tags = data.GetValue("tags")) {
         for (const auto& [tag, value] : tags->Members()) material->SetTag(tag, value.AsText());
     }
-    material->SetRenderQueue(data.GetValue("queue", -1));
+    constexpr int UseShadersQueue = -1;
+    material->SetRenderQueue(data.GetValue("queue", UseShadersQueue));
     return material;
 }
 
@@ -65,7 +66,8 @@ const Asset<Material>& Material::Fallback() {
 
 void Material::SetShader(Asset<engine::Shader> shader) {
     m_shader = std::move(shader);
-    m_queue = -1;
+    m_queue = -1;  // use the new shader's queue
+    // Make the drawing code choose a variant of the new shader, and update the objects with this material.
     ++m_keywordVersion;
     DrawWorld::Get().OnShaderChanged(*this);
 }
@@ -107,6 +109,7 @@ std::string Material::Tag(std::string_view tag) const {
     const auto found = m_tags.find(tag);
     return found == m_tags.end() ? "" : found->second;
 }
+/// Sets a tag, such as "RenderType" to "Opaque". An empty value removes it.
 void Material::SetTag(const std::string& tag, const std::string& value) {
     if (value.empty())
         m_tags.erase(tag);

@@ -31,10 +31,10 @@ public:
     ///      "tags":{"RenderType":"Opaque"},
     ///      "values":{"_Color":[1,1,1,1],"_Roughness":0.8,"_MainTex":{"asset":"Assets/Brick.png"}}}
     ///
-    /// `texture` returns the texture with a given asset key. Throws a JsonError if the text is invalid. An
-    /// unknown texture is logged and left out.
+    /// `findTexture` returns the texture with a given asset key. Throws a JsonError if the text is invalid.
+    /// An unknown texture is logged and left out.
     static Asset<Material> Load(std::string_view json,
-                                const std::function<Asset<Texture>(const std::string&)>& texture);
+                                const std::function<Asset<Texture>(const std::string&)>& findTexture);
     /// Returns the bright pink material that is shown in place of materials that can't be drawn.
     static const Asset<Material>& Fallback();
 

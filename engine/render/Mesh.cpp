@@ -36,22 +36,23 @@ const Mesh::PlacedElement* Mesh::FindElement(Attribute attribute) const {
 
 // --- Vertex lists: each has a stream of its own
 
-/// Adds a stream that contains only these elements, one after the other. Replaces the first element if the
-/// mesh already has it.
+/// Adds a stream for a vertex list; see SetVertexList(). If a custom layout already stores the list's first
+/// attribute in another stream, the new stream replaces it.
 void Mesh::AddStream(std::initializer_list<VertexElement> elements, uint32_t stride) {
     const Attribute first = elements.begin()->attribute;
     std::erase_if(m_elements, [&](const PlacedElement& p) { return p.element.attribute == first; });
     uint32_t offset = 0;
     for (VertexElement element : elements) {
         element.stream = static_cast<int>(m_streams.size());
-        m_elements.push_back({element, offset});
+        m_elements.push_back({.element = element, .offset = offset});
         offset += SizeOf(element);
     }
     m_streams.emplace_back().stride = stride;
     ++m_layoutVersion;
 }
 
-/// Sets a vertex list. `elements`: what each T consists of. The first element identifies the list.
+/// Sets a vertex list, such as the normals. `elements`: the attributes that each T contains. That's a single
+/// one, except for bone influences. The first attribute is used to find the list again.
 template <typename T>
 void Mesh::SetVertexList(std::span<const T> values, std::initializer_list<VertexElement> elements) {
     // The positions decide how many vertices there are.
@@ -61,7 +62,8 @@ void Mesh::SetVertexList(std::span<const T> values, std::initializer_list<Vertex
         throw InvalidArgumentError(Format("Mesh {0}: got values for {1} vertices, but it has {2}", name,
                                           values.size(), m_vertexCount));
 
-    // A custom layout may store the attribute in another format, or together with others.
+    // A custom layout may store the attribute in another format, or together with others. Then add a stream
+    // for this list.
     const PlacedElement* placed = FindElement(first);
     const bool hasStream =
         placed && m_streams[static_cast<size_t>(placed->element.stream)].stride == sizeof(T);
@@ -79,12 +81,14 @@ void Mesh::SetVertexList(std::span<const T> values, std::initializer_list<Vertex
     stream.version = ++m_version;
 }
 
+/// Returns a vertex list, such as the normals. Returns an empty one if the mesh has no such list.
 template <typename T>
 std::span<const T> Mesh::VertexList(Attribute attribute) const {
     const PlacedElement* placed = FindElement(attribute);
     if (!placed) return {};
     const Stream& stream = m_streams[static_cast<size_t>(placed->element.stream)];
-    // A custom layout may store the attribute in another format, or together with others.
+    // A custom layout may store the attribute in another format, or together with others. That can't be
+    // returned as a list of Ts.
     const bool isPlainList = stream.stride == sizeof(T) && placed->offset == 0;
     if (!isPlainList) return {};
     return {reinterpret_cast<const T*>(stream.bytes.data()), stream.bytes.size() / sizeof(T)};
@@ -133,7 +137,8 @@ void Mesh::SetLayout(size_t vertexCount, std::span<const VertexElement> elements
         if (m_streams.size() <= static_cast<size_t>(element.stream))
             m_streams.resize(static_cast<size_t>(element.stream) + 1);
         Stream& stream = m_streams[static_cast<size_t>(element.stream)];
-        m_elements.push_back({element, stream.stride});
+        // The element comes after those that the stream has so far.
+        m_elements.push_back({.element = element, .offset = stream.stride});
         stream.stride += SizeOf(element);
     }
     ++m_layoutVersion;
@@ -170,6 +175,7 @@ void Mesh::SetIndices(std::span<const uint32_t> indices, Topology topology, size
     target.coarser.clear();
     ++m_indexVersion;
     ++m_version;
+    // The vertices were set before the triangles, but without calculating their bounds.
     RecalculateBounds();
 }
 
@@ -207,16 +213,16 @@ void Mesh::SetBounds(const Bounds& bounds) {
 
 // --- Bounds, normals, tangents and levels of detail
 
-/// Returns a vertex's position, whatever the vertex layout is. Works for both float formats; others give
-/// zero.
-Vector3 Mesh::PositionAt(const PlacedElement& placed, size_t vertex) const {
-    const Stream& stream = m_streams[static_cast<size_t>(placed.element.stream)];
-    const std::byte* source = stream.bytes.data() + vertex * stream.stride + placed.offset;
-    const auto count = static_cast<size_t>(placed.element.components);
+/// Returns a vertex's position, whatever the vertex layout is. `positions`: where and how the positions are
+/// stored. Supports floats of 32 and 16 bits; returns zero for other formats.
+Vector3 Mesh::PositionAt(const PlacedElement& positions, size_t vertex) const {
+    const Stream& stream = m_streams[static_cast<size_t>(positions.element.stream)];
+    const std::byte* source = stream.bytes.data() + vertex * stream.stride + positions.offset;
+    const auto count = static_cast<size_t>(positions.element.components);
     float numbers[4] = {};
-    if (placed.element.format == VertexFormat::Float32) {
+    if (positions.element.format == VertexFormat::Float32) {
         std::memcpy(numbers, source, count * sizeof(float));
-    } else if (placed.element.format == VertexFormat::Float16) {
+    } else if (positions.element.format == VertexFormat::Float16) {
         uint16_t halves[4] = {};
         std::memcpy(halves, source, count * sizeof(uint16_t));
         for (size_t i = 0; i < count; ++i) numbers[i] = FromHalf(halves[i]);
@@ -274,7 +280,8 @@ void Mesh::RecalculateTangents() {
     for (const SubMesh& subMesh : m_subMeshes) {
         if (!subMesh.HasTrianglesOf(vertices.size())) continue;
         for (size_t i = 0; i + 2 < subMesh.indices.size(); i += 3) {
-            // Two edges of the triangle, in space (p, q) and in the texture (s, t).
+            // Two edges of the triangle, in space (p, q) and in the texture (s, t). Find the directions u and
+            // v for which p = s.x * u + s.y * v and q = t.x * u + t.y * v.
             const uint32_t* corner = subMesh.indices.data() + i;
             const Vector3 p = vertices[corner[1]] - vertices[corner[0]],
                           q = vertices[corner[2]] - vertices[corner[0]];

@@ -108,7 +108,8 @@ public:
     std::vector<Matrix> bindPoses;
 
     /// Adds a blend shape, such as a smile, which renderers apply with a weight from 0 to 100. `moves` has an
-    /// offset for each vertex. `normalMoves` has one for each normal, or is empty. The name may be empty.
+    /// offset for each vertex. `normalMoves` has one for each normal, or is empty. Throws an
+    /// InvalidArgumentError if one of the two has another length. The name may be empty.
     void AddBlendShape(std::string shape, std::span<const Vector3> moves,
                        std::span<const Vector3> normalMoves = {});
     size_t BlendShapeCount() const { return m_shapes.size(); }
@@ -170,7 +171,7 @@ private:
     template <typename T>
     std::span<const T> VertexList(VertexAttribute attribute) const;
     const PlacedElement* FindElement(VertexAttribute attribute) const;
-    Vector3 PositionAt(const PlacedElement& placed, size_t vertex) const;
+    Vector3 PositionAt(const PlacedElement& positions, size_t vertex) const;
 
     std::vector<Stream> m_streams;
     std::vector<PlacedElement> m_elements;

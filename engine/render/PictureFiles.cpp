@@ -17,7 +17,7 @@ namespace engine {
 namespace {
 
 // Limits, so that a small damaged file can't use up all memory.
-constexpr uint32_t LongestSide = 16384;
+constexpr uint32_t DefaultLongestSide = 16384;
 constexpr uint64_t MostPixels = 64u << 20;
 
 [[noreturn]] void ThrowError(const std::string& reason) {
@@ -60,6 +60,7 @@ void StartPngRows(png_structp png, png_infop info) {
 void StorePngRow(png_structp png, png_bytep row, png_uint_32 number, int) {
     auto& picture = *static_cast<DecodedPicture*>(png_get_progressive_ptr(png));
     const size_t width = static_cast<size_t>(picture.width), height = static_cast<size_t>(picture.height);
+    // The file begins with the top row, which is the last one in memory.
     std::byte* line = picture.pixels.data() + (height - 1 - number) * width * 4;
     png_progressive_combine_row(png, reinterpret_cast<png_bytep>(line), row);
 }
@@ -80,8 +81,8 @@ bool ReadPng(std::string_view bytes, png_structp png, png_infop info, PngErrors&
     png_set_progressive_read_fn(png, &picture, &StartPngRows, &StorePngRow, nullptr);
     png_process_data(png, info, reinterpret_cast<png_bytep>(const_cast<char*>(bytes.data())), bytes.size());
 
-    // A truncated file causes no error, but lacks rows. An interlaced file has all of them after its last
-    // pass.
+    // A truncated file causes no error. Check that the last row was read, or the last pass if the file is
+    // interlaced.
     return png_get_current_row_number(png) == static_cast<png_uint_32>(picture.height) ||
            png_get_current_pass_number(png) == PNG_INTERLACE_ADAM7_PASSES;
 }
@@ -123,7 +124,8 @@ void StopJpeg(j_common_ptr info) {
     std::longjmp(errors->back, 1);
 }
 
-/// Stops decoding if data is missing or damaged. libjpeg only warns about this, and fills the gap with grey.
+/// Called by libjpeg for warnings and messages. Stops decoding if data is missing or damaged: libjpeg only
+/// warns about this, and fills the gap with grey.
 void StopOnDamage(j_common_ptr info, int level) {
     const int code = info->err->msg_code;
     const bool isWarning = level < 0;
@@ -181,8 +183,8 @@ PictureOrientation ReadExif(std::string_view exif) {
     return {};
 }
 
-/// Returns the first orientation other than upright. Several markers can have the number of Exif data,
-/// because other metadata uses it too.
+/// Returns how to turn the photo upright, as its Exif data says. Checks all markers that were saved, because
+/// those of other metadata have the same number as the one with Exif data.
 PictureOrientation FindJpegOrientation(const jpeg_decompress_struct& info) {
     for (jpeg_saved_marker_ptr marker = info.marker_list; marker; marker = marker->next) {
         const PictureOrientation orientation =
@@ -195,9 +197,12 @@ PictureOrientation FindJpegOrientation(const jpeg_decompress_struct& info) {
 /// Converts a row from CMYK to RGBA. `inverted`: true if 0 means full ink in this file, and 255 no ink.
 void CmykToRgba(JSAMPLE* line, JDIMENSION width, bool inverted) {
     for (JSAMPLE* pixel = line; pixel < line + size_t{width} * 4; pixel += 4) {
-        const auto light = [&](int ink) { return inverted ? pixel[ink] : 255 - pixel[ink]; };
-        const int black = light(3);
-        for (int i = 0; i < 3; ++i) pixel[i] = static_cast<JSAMPLE>(light(i) * black / 255);
+        // How much light an ink lets through. Cyan, magenta and yellow take away red, green and blue light;
+        // black takes away all.
+        const auto lightThrough = [&](int ink) { return inverted ? pixel[ink] : 255 - pixel[ink]; };
+        const int lightThroughBlack = lightThrough(3);
+        for (int i = 0; i < 3; ++i)
+            pixel[i] = static_cast<JSAMPLE>(lightThrough(i) * lightThroughBlack / 255);
         pixel[3] = 255;
     }
 }
@@ -284,12 +289,12 @@ DecodedPicture DecodePicture(std::string_view bytes, int longestSide) {
 }
 
 void DecodePicture(std::string_view bytes, DecodedPicture& picture, int longestSide) {
-    const uint32_t longest = longestSide > 0 ? static_cast<uint32_t>(longestSide) : LongestSide;
+    const uint32_t limit = longestSide > 0 ? static_cast<uint32_t>(longestSide) : DefaultLongestSide;
     // Both kinds of files begin with bytes that identify them.
     if (bytes.starts_with("\x89PNG"))
-        DecodePng(bytes, longest, picture);
+        DecodePng(bytes, limit, picture);
     else if (bytes.starts_with("\xff\xd8"))
-        DecodeJpeg(bytes, longest, picture);
+        DecodeJpeg(bytes, limit, picture);
     else
         ThrowError(bytes.empty() ? "it is empty" : "it is neither PNG nor JPEG");
 }

@@ -16,10 +16,10 @@ std::map<std::string, FeatureType>& Types() {
     return types;
 }
 
-/// `wanted`: the settings from SetCurrent(), or null. `live`: those whose features are in use. They stay the
-/// same during a frame, even if `wanted` changes.
+/// `requested`: the settings from SetCurrent(), or null. `live`: those whose features are in use. They stay
+/// the same during a frame, even if `requested` changes.
 struct PipelineChoice {
-    Asset<PipelineSettings> wanted, live;
+    Asset<PipelineSettings> requested, live;
     const Asset<PipelineSettings> builtIn = Asset<PipelineSettings>::Make();
 };
 PipelineChoice& Pipelines() {
@@ -27,13 +27,13 @@ PipelineChoice& Pipelines() {
     return choice;
 }
 
-/// Creates a render feature from its entry in the pipeline settings. Returns null and logs a warning if its
-/// type is unknown. `settings`: the name of the settings.
-std::unique_ptr<RenderFeature> LoadFeature(const JsonData& entry, const std::string& settings) {
+/// Creates a render feature, such as fog, from its entry in the pipeline settings. Returns null and logs a
+/// warning if its type is unknown. `settingsName` is only for the log.
+std::unique_ptr<RenderFeature> LoadFeature(const JsonData& entry, const std::string& settingsName) {
     const std::string& typeName = entry.At("type").AsText();
     const FeatureType* type = FeatureType::Find(typeName);
     if (!type) {
-        LogWarning("Pipeline settings {0}: there is no render feature {1}", settings, typeName);
+        LogWarning("Pipeline settings {0}: there is no render feature {1}", settingsName, typeName);
         return nullptr;
     }
 
@@ -43,8 +43,9 @@ std::unique_ptr<RenderFeature> LoadFeature(const JsonData& entry, const std::str
     if (const JsonData* fields = entry.GetValue("fields")) {
         // Pass the address of the whole object, which can differ from that of the RenderFeature in it.
         void* object = dynamic_cast<void*>(feature.get());
-        for (const std::string& damage : FieldReader().ReadFields(object, type->members, *fields))
-            LogWarning("Pipeline settings {0}: {1}.{2}", settings, typeName, damage);
+        // Each problem begins with the name of the member.
+        for (const std::string& problem : FieldReader().ReadFields(object, type->members, *fields))
+            LogWarning("Pipeline settings {0}: {1}.{2}", settingsName, typeName, problem);
     }
     return feature;
 }
@@ -80,17 +81,19 @@ Asset<PipelineSettings> PipelineSettings::Load(std::string_view json) {
 }
 
 void PipelineSettings::SetCurrent(Asset<PipelineSettings> settings) {
-    Pipelines().wanted = std::move(settings);
+    Pipelines().requested = std::move(settings);
 }
 
 const Asset<PipelineSettings>& PipelineSettings::Current() {
-    return Pipelines().wanted ? Pipelines().wanted : Pipelines().builtIn;
+    return Pipelines().requested ? Pipelines().requested : Pipelines().builtIn;
 }
 
-bool PipelineSettings::HasCustom() { return static_cast<bool>(Pipelines().wanted); }
+bool PipelineSettings::HasCustom() { return static_cast<bool>(Pipelines().requested); }
 
 const PipelineSettings& LivePipeline() { return Pipelines().live ? *Pipelines().live : *Pipelines().builtIn; }
 
+/// Ends the render features of the old settings and creates those of the new ones, if the settings have
+/// changed.
 void ApplyPipelineSettings() {
     const Asset<PipelineSettings>& next = PipelineSettings::Current();
     if (Pipelines().live == next) return;

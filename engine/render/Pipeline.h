@@ -55,8 +55,9 @@ struct DrawFilter {
 class DrawContext {
 public:
     void Execute(const CommandBuffer& commands) { commands.Execute(); }
-    /// Draws the objects that match the filter into the active target. Returns false if no object of
-    /// the filter's `layers` and `renderers` is in view; its queues and passes don't matter for this.
+    /// Draws the objects that match the filter into the active target. Returns false if there is no active
+    /// target, or if no object of the filter's `layers` and `renderers` is in view; its queues and passes
+    /// don't matter for this.
     bool DrawRenderers(const DrawFilter& filter);
 };
 
@@ -78,13 +79,13 @@ public:
 protected:
     /// Makes the pass draw into this texture instead of the camera's target.
     void SetTarget(TargetHandle target) { m_target = std::move(target); }
-    void SetClear(Colour colour) { m_clear = colour, m_clears = true; }
+    void SetClear(Colour colour) { m_clearColour = colour, m_clearsTarget = true; }
 
 private:
     friend class CameraFrame;
     TargetHandle m_target;
-    Colour m_clear;
-    bool m_clears = false;
+    Colour m_clearColour;
+    bool m_clearsTarget = false;
 };
 
 /// Collects the passes for one camera's frame.

@@ -12,6 +12,7 @@ namespace engine {
 constexpr int HalfExponentBias = 15;
 
 float FromHalf(uint16_t half) {
+    // Exponents with a meaning of their own: very small numbers, and infinity or NaN.
     constexpr int Subnormal = 0, Special = 31;
     const bool isNegative = (half & 0x8000) != 0;
     const int exponent = half >> 10 & 31;
@@ -29,7 +30,9 @@ float FromHalf(uint16_t half) {
 
 uint16_t ToHalf(float value) {
     constexpr uint16_t NotANumber = 0x7e00, Infinity = 0x7c00;
-    constexpr float RoundsToInfinity = 65520, SmallestNormal = 6.1035156e-5f, SubnormalSteps = 16777216;
+    constexpr float RoundsToInfinity = 65520, SmallestNormal = 6.1035156e-5f;
+    // Numbers below `SmallestNormal` are stored as multiples of 1 / SubnormalSteps.
+    constexpr float SubnormalSteps = 16777216;
     const auto sign = static_cast<uint16_t>(std::signbit(value) ? 0x8000 : 0);
     const float size = std::abs(value);
     if (std::isnan(value)) return NotANumber;
@@ -38,8 +41,8 @@ uint16_t ToHalf(float value) {
 
     int exponent = 0;
     const float fraction = std::frexp(size, &exponent);  // at least 0.5, less than 1
-    // `rounded` goes from 1024 to 2048. Its highest bit isn't stored: it increases the exponent by one, or by
-    // two if the fraction was rounded up to 1.
+    // `rounded` goes from 1024 to 2048. A half doesn't store the highest bit. Added below, it increases the
+    // exponent by one instead, or by two if the fraction was rounded up to 1.
     const auto rounded = static_cast<int>(std::nearbyint(fraction * 2048));
     // Subtract one for that bit, and one because the fraction begins at 0.5, not at 1.
     const int storedExponent = exponent + HalfExponentBias - 2;
@@ -81,6 +84,7 @@ Colour ReadPixel(TextureFormat format, const std::byte* pixel) {
         case TextureFormat::RgbaFloat:
             return ReadValue<Colour>(pixel);
         default:
+            // Not supported for R11G11B10, Depth and Numbers.
             return Colour::Clear();
     }
 }
@@ -101,14 +105,16 @@ void WritePixel(TextureFormat format, std::byte* pixel, Colour colour) {
             WriteValue(pixel, colour);
             break;
         default:
+            // Not supported for R11G11B10, Depth and Numbers.
             break;
     }
 }
 
 void CopyUpright(const std::byte* from, int width, int height, size_t stride,
                  const PictureOrientation& orientation, std::byte* to) {
-    // If rows become columns, the top row has to be on the left. In memory, the bottom row comes first, so it
-    // would get there if x and y were only exchanged. Reverse both directions once more then.
+    // `swapped` exchanges rows and columns so that the top left pixel stays in its corner. Exchanging x and y
+    // keeps the bottom left one there instead, since the bottom row comes first in memory. So also reverse
+    // both directions then.
     const bool reversesColumns = orientation.mirrored != orientation.swapped;
     const bool reversesRows = orientation.flipped != orientation.swapped;
     const int columns = orientation.swapped ? height : width, rows = orientation.swapped ? width : height;
@@ -160,17 +166,19 @@ std::vector<PixelBlend> HalvingBlends(int length) {
 
 /// Writes the picture to `to` with half its width and height. Returns the end of what it has written.
 uint8_t* HalvePicture(const uint8_t* from, int width, int height, uint8_t* to) {
+    // Mix each new pixel from two columns and two rows. In both directions, the weights add up to 256.
     const std::vector<PixelBlend> columns = HalvingBlends(width), rows = HalvingBlends(height);
     for (const PixelBlend& row : rows) {
         const uint8_t* low = from + row.first * static_cast<size_t>(width) * 4;
         const uint8_t* high = from + row.second * static_cast<size_t>(width) * 4;
         for (const PixelBlend& column : columns) {
             const size_t left = column.first * 4, right = column.second * 4;
-            for (size_t i = 0; i < 4; ++i) {
-                const uint32_t below = low[left + i] * (256 - column.weight) + low[right + i] * column.weight;
+            for (size_t channel = 0; channel < 4; ++channel) {
+                const uint32_t below =
+                    low[left + channel] * (256 - column.weight) + low[right + channel] * column.weight;
                 const uint32_t above =
-                    high[left + i] * (256 - column.weight) + high[right + i] * column.weight;
-                // The weights add up to 256 * 256. Adding half of that rounds the result.
+                    high[left + channel] * (256 - column.weight) + high[right + channel] * column.weight;
+                // Divide by both sums of weights, 256 * 256. Adding half of that rounds the result.
                 *to = static_cast<uint8_t>((below * (256 - row.weight) + above * row.weight + 32768) >> 16);
                 ++to;
             }
@@ -186,6 +194,29 @@ size_t MipLevelsSize(int width, int height) {
         size += static_cast<size_t>(std::max(width >> level, 1)) *
                 static_cast<size_t>(std::max(height >> level, 1)) * 4;
     return size;
+}
+
+/// Appends the mean of a block of pixels to `result`. `left`, `low`: the block's first column and row.
+void AppendMean(const DecodedPicture& picture, int left, int low, int columns, int rows,
+                std::vector<std::byte>& result) {
+    // Weight colours by opacity, since transparent pixels have no colour of their own.
+    uint64_t colourSums[3] = {}, alphaSum = 0;
+    for (int row = 0; row < rows; ++row) {
+        const size_t first =
+            static_cast<size_t>(low + row) * static_cast<size_t>(picture.width) + static_cast<size_t>(left);
+        const std::byte* pixel = picture.pixels.data() + first * 4;
+        for (int column = 0; column < columns; ++column, pixel += 4) {
+            const auto alpha = std::to_integer<uint64_t>(pixel[3]);
+            for (size_t i = 0; i < 3; ++i) colourSums[i] += std::to_integer<uint64_t>(pixel[i]) * alpha;
+            alphaSum += alpha;
+        }
+    }
+
+    // If the whole block is transparent, avoid a division by zero.
+    const uint64_t weight = std::max<uint64_t>(alphaSum, 1);
+    for (const uint64_t sum : colourSums) result.push_back(static_cast<std::byte>(sum / weight));
+    const auto pixelCount = static_cast<uint64_t>(rows * columns);
+    result.push_back(static_cast<std::byte>(alphaSum / pixelCount));
 }
 
 }  // namespace
@@ -214,27 +245,8 @@ DecodedPicture Shrink(DecodedPicture picture, int side) {
     const int columns = std::min(factor, picture.width), rows = std::min(factor, picture.height);
 
     for (int y = 0; y < small.height; ++y) {
-        for (int x = 0; x < small.width; ++x) {
-            // Weight colours by opacity, since transparent pixels have no colour of their own.
-            uint64_t colour[3] = {}, opacity = 0;
-            for (int row = 0; row < rows; ++row) {
-                const size_t first =
-                    static_cast<size_t>(y * factor + row) * static_cast<size_t>(picture.width) +
-                    static_cast<size_t>(x * factor);
-                const std::byte* pixel = picture.pixels.data() + first * 4;
-                for (int column = 0; column < columns; ++column, pixel += 4) {
-                    const auto alpha = std::to_integer<uint64_t>(pixel[3]);
-                    for (size_t i = 0; i < 3; ++i) colour[i] += std::to_integer<uint64_t>(pixel[i]) * alpha;
-                    opacity += alpha;
-                }
-            }
-
-            // If the whole block is transparent, avoid a division by zero.
-            const uint64_t weight = std::max<uint64_t>(opacity, 1);
-            for (const uint64_t sum : colour) small.pixels.push_back(static_cast<std::byte>(sum / weight));
-            const auto pixelCount = static_cast<uint64_t>(rows * columns);
-            small.pixels.push_back(static_cast<std::byte>(opacity / pixelCount));
-        }
+        for (int x = 0; x < small.width; ++x)
+            AppendMean(picture, x * factor, y * factor, columns, rows, small.pixels);
     }
     return small;
 }

@@ -23,6 +23,7 @@ Names& AllNames() {
 
 }  // namespace
 
+/// Looks up the name's id. A new name gets the next one.
 PropertyName::PropertyName(std::string_view name) {
     Names& names = AllNames();
     // Most names are known already. Several threads can look them up at the same time.

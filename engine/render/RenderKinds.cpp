@@ -24,6 +24,8 @@ Asset<Texture> FindTexture(const std::string& key) {
 }  // namespace
 
 void RegisterAssetKinds() {
+    // The first function of a kind runs on a background thread. Where there is a second one, it makes the
+    // asset on the main thread, because it uses other assets.
     AssetKinds::Register<Texture>(
         "texture", [](std::string bytes, const std::string& key) { return Texture::Decode(bytes, key); });
     AssetKinds::Register<Shader>("shader", &AssetKinds::ReadBytes, &Shader::Parse);

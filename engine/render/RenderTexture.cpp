@@ -20,10 +20,10 @@ Asset<RenderTexture>& ActiveTarget() {
 void ReverseRows(Texture& texture) {
     const std::span<const std::byte> bytes = texture.Bytes();
     std::vector<std::byte> reversed(bytes.size());
-    const size_t row = bytes.size() / static_cast<size_t>(texture.Height());
-    for (size_t start = 0; start < bytes.size(); start += row) {
-        std::copy_n(bytes.begin() + static_cast<ptrdiff_t>(start), row,
-                    reversed.end() - static_cast<ptrdiff_t>(start + row));
+    const size_t bytesPerRow = bytes.size() / static_cast<size_t>(texture.Height());
+    for (size_t start = 0; start < bytes.size(); start += bytesPerRow) {
+        std::copy_n(bytes.begin() + static_cast<ptrdiff_t>(start), bytesPerRow,
+                    reversed.end() - static_cast<ptrdiff_t>(start + bytesPerRow));
     }
     texture.SetBytes(reversed);
 }
@@ -34,10 +34,11 @@ RenderTexture::RenderTexture(const TextureDescription& description, std::string 
     : Texture(WithoutPixels(), description.width, description.height, description.format, description.mips) {
     this->name = std::move(name);
     wrap = TextureWrap::Clamp;
-    Resize(description);
+    Resize(description);  // keeps the description and creates the depth buffer
 }
 
 void RenderTexture::Resize(const TextureDescription& description) {
+    // The texture on the graphics card can't change its size. The next use creates a new one.
     Release();
     m_description = description;
     m_width = description.width;
@@ -47,8 +48,8 @@ void RenderTexture::Resize(const TextureDescription& description) {
 
     // A texture with the format Depth is itself a depth buffer, and needs no second one.
     const bool needsDepth = description.depthBits != 0 && description.format != TextureFormat::Depth;
-    m_depth = nullptr;
-    if (needsDepth) m_depth = MakeWithoutPixels(m_width, m_height, TextureFormat::Depth, /*mips=*/1);
+    m_depthBuffer = nullptr;
+    if (needsDepth) m_depthBuffer = MakeWithoutPixels(m_width, m_height, TextureFormat::Depth, /*mips=*/1);
 }
 
 void RenderTexture::Create() {
@@ -57,13 +58,13 @@ void RenderTexture::Create() {
 
 void RenderTexture::Release() {
     m_gpu = nullptr;
-    if (m_depth) FreeNative(*m_depth);
+    if (m_depthBuffer) FreeNative(*m_depthBuffer);
 }
 
 Asset<Texture> RenderTexture::Depth() const {
     // The caller is going to read the texture, so merge the samples of each pixel first.
-    if (m_depth && m_gpu) ResolveSamples(*m_gpu, m_description);
-    return m_depth;
+    if (m_depthBuffer && m_gpu) ResolveSamples(*m_gpu, m_description);
+    return m_depthBuffer;
 }
 
 const Asset<RenderTexture>& RenderTexture::Active() { return ActiveTarget(); }
@@ -85,14 +86,16 @@ CubeTexture::CubeTexture(int size, std::string name)
 }
 
 Asset<Texture> CubeTexture::ReadFace(int face) const {
-    if (!gl.BindTexture || face < 0 || face > 5) return Asset<Texture>::Make(m_width, m_height);
+    const bool hasGpuContext = gl.BindTexture != nullptr;
+    if (!hasGpuContext || face < 0 || face > 5) return Asset<Texture>::Make(m_width, m_height);
 
-    // Copy the face into a plain texture, because only those can be read. The arguments are texture, target,
-    // mip level, x, y and layer of the source, then of the destination, and then width, height and depth.
+    // Copy the face into a plain texture, because only those can be read. OpenGL takes the number of a face
+    // as a layer of the cube texture.
     const Asset<RenderTexture> copy = RenderTexture::GetTemporary({.width = m_width, .height = m_height});
-    gl.CopyImageSubData(GpuTexture::Prepare(this).name, GL_TEXTURE_CUBE_MAP, 0, 0, 0, face,
-                        GpuTexture::PrepareTarget(*copy).name, GL_TEXTURE_2D, 0, 0, 0, 0, m_width, m_height,
-                        1);
+    const uint32_t cubeName = GpuTexture::Prepare(this).name;
+    const uint32_t copyName = GpuTexture::PrepareTarget(*copy).name;
+    CopyLayer({.name = cubeName, .target = GL_TEXTURE_CUBE_MAP, .layer = face},
+              {.name = copyName, .target = GL_TEXTURE_2D}, m_width, m_height);
     const Asset<Texture> picture = RenderTexture::Read(copy);
     RenderTexture::ReleaseTemporary(copy);
 

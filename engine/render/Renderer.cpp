@@ -18,16 +18,16 @@ void Renderer::SetMesh(Asset<engine::Mesh> value) {
 void Renderer::MarkChanged() { DrawWorld::Get().OnRendererChanged(*this); }
 
 const std::vector<Asset<Material>>& Renderer::OwnMaterials() {
-    m_own.resize(sharedMaterials.size());
-    for (size_t i = 0; i < m_own.size(); ++i) {
-        const bool needsCopy = sharedMaterials[i] && m_own[i] != sharedMaterials[i];
+    m_ownMaterials.resize(sharedMaterials.size());
+    for (size_t i = 0; i < m_ownMaterials.size(); ++i) {
+        const bool needsCopy = sharedMaterials[i] && m_ownMaterials[i] != sharedMaterials[i];
         if (!needsCopy) continue;
 
         Asset<Material> copy = Asset<Material>::Make(*sharedMaterials[i]);
         // The material may itself be another renderer's copy, whose name already has the suffix.
         if (!copy->name.ends_with(OwnSuffix)) copy->name += OwnSuffix;
         sharedMaterials[i] = copy;
-        m_own[i] = std::move(copy);
+        m_ownMaterials[i] = std::move(copy);
         MarkChanged();
     }
     return sharedMaterials;
@@ -60,6 +60,7 @@ void Renderer::SetReceivesShadows(bool receives) {
 }
 
 void Renderer::SetPropertyBlock(const PropertyBlock& block) {
+    // Most renderers never have a block, so create it only if it's needed.
     if (!m_block && block.Empty()) return;
     if (!m_block) m_block = std::make_unique<PropertyBlock>();
     *m_block = block;

@@ -85,10 +85,10 @@ private:
     friend class VisibleSet;
 
     /// The copies that OwnMaterials() has made, at the same indices as in `sharedMaterials`.
-    std::vector<Asset<Material>> m_own;
+    std::vector<Asset<Material>> m_ownMaterials;
     std::unique_ptr<PropertyBlock> m_block;
-    /// Index in DrawWorld's table of renderers; UINT32_MAX while the renderer isn't in it.
-    uint32_t m_place = UINT32_MAX;
+    /// Index in DrawWorld's lists; UINT32_MAX while the renderer isn't in them.
+    uint32_t m_drawIndex = UINT32_MAX;
 };
 
 class MeshRenderer : public Renderer {

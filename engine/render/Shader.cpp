@@ -41,11 +41,13 @@ public:
 private:
     ShaderLibrary() {
         const fs::path folder = ShaderFolder();
-        std::error_code error;
+        std::error_code error;  // ignored: if the folder can't be read, no files are found
         std::vector<fs::path> files;
         for (const auto& entry : fs::recursive_directory_iterator(folder, error)) {
             if (entry.path().extension() == ".shader") files.push_back(entry.path());
         }
+        // If two files define the same shader, the last one counts. Sort them, so that this is always the
+        // same.
         std::ranges::sort(files);
         if (files.empty())
             LogError("There are no shaders in {0}; check the setting \"content\"", folder.string());

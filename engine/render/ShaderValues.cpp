@@ -10,7 +10,7 @@ namespace engine {
 
 namespace {
 
-/// Returns how many numbers an element of this kind has.
+/// Returns how many numbers a single value of this kind has.
 constexpr uint32_t ComponentCount(ShaderValues::Kind kind) {
     switch (kind) {
         case ShaderValues::Kind::Vector:
@@ -35,6 +35,7 @@ ShaderValues& ShaderGlobals() {
     return globals;
 }
 
+/// Makes the prepared passes of materials look up the values again, because these may have moved in memory.
 void ShaderValues::MarkLayoutChanged() { m_layout = m_version = ++g_lastVersion; }
 
 /// Returns the entry of that name, with room for `count` elements of that kind. Adds it if it's missing.
@@ -44,19 +45,20 @@ ShaderValues::Entry& ShaderValues::FindOrAdd(PropertyName name, Kind kind, uint3
     if (entry && entry->kind == kind && entry->count == count) return *entry;
     MarkLayoutChanged();
 
-    // Use the entry's old place in memory if the new value fits there. Textures have a list of their own, and
-    // all numbers share another one.
+    // Reuse the entry's memory if the new value fits there. Textures have a list of their own, and all
+    // numbers share another one.
     const bool isTexture = kind == Kind::Texture;
     const uint32_t size = isTexture ? 1 : ComponentCount(kind) * count;
-    const bool fits = entry && isTexture == (entry->kind == Kind::Texture) && size <= entry->room;
+    const bool fits = entry && isTexture == (entry->kind == Kind::Texture) && size <= entry->capacity;
     if (!fits) {
         if (entry)
-            FreePlace(*entry);
+            EraseValue(*entry);
         else
-            entry = &m_entries.emplace_back(Entry{name, kind, 0, 0, 0});
+            entry = &m_entries.emplace_back(
+                Entry{.name = name, .kind = kind, .count = 0, .index = 0, .capacity = 0});
 
-        entry->place = static_cast<uint32_t>(isTexture ? m_textures.size() : m_numbers.size());
-        entry->room = size;
+        entry->index = static_cast<uint32_t>(isTexture ? m_textures.size() : m_numbers.size());
+        entry->capacity = size;
         if (isTexture)
             m_textures.emplace_back();
         else
@@ -68,24 +70,24 @@ ShaderValues::Entry& ShaderValues::FindOrAdd(PropertyName name, Kind kind, uint3
 }
 
 /// Removes the entry's numbers or texture, and moves up those that follow. The entry itself stays.
-void ShaderValues::FreePlace(const Entry& freed) {
-    const bool isTexture = freed.kind == Kind::Texture;
-    const uint32_t place = freed.place, room = freed.room;
+void ShaderValues::EraseValue(const Entry& erased) {
+    const bool isTexture = erased.kind == Kind::Texture;
+    const uint32_t index = erased.index, size = erased.capacity;
     if (isTexture)
-        m_textures.erase(m_textures.begin() + place);
+        m_textures.erase(m_textures.begin() + index);
     else
-        m_numbers.erase(m_numbers.begin() + place, m_numbers.begin() + place + room);
+        m_numbers.erase(m_numbers.begin() + index, m_numbers.begin() + index + size);
 
     for (Entry& entry : m_entries) {
         const bool isInSameList = (entry.kind == Kind::Texture) == isTexture;
-        if (isInSameList && entry.place > place) entry.place -= room;
+        if (isInSameList && entry.index > index) entry.index -= size;
     }
 }
 
 /// Sets `count` elements with `width` numbers each.
 void ShaderValues::SetNumbers(PropertyName name, Kind kind, const float* values, size_t width, size_t count) {
     const Entry& entry = FindOrAdd(name, kind, static_cast<uint32_t>(count));
-    std::copy_n(values, width * count, m_numbers.data() + entry.place);
+    std::copy_n(values, width * count, m_numbers.data() + entry.index);
     m_version = ++g_lastVersion;
 }
 
@@ -95,7 +97,7 @@ void ShaderValues::SetInteger(PropertyName name, int32_t value) {
 }
 
 void ShaderValues::SetTexture(PropertyName name, Asset<Texture> texture) {
-    m_textures[FindOrAdd(name, Kind::Texture, 1).place] = std::move(texture);
+    m_textures[FindOrAdd(name, Kind::Texture, 1).index] = std::move(texture);
 }
 
 float ShaderValues::GetFloat(PropertyName name) const {
@@ -153,7 +155,7 @@ Asset<Texture> ShaderValues::GetTexture(PropertyName name) const {
 void ShaderValues::Remove(PropertyName name) {
     const auto found = std::ranges::find(m_entries, name, &Entry::name);
     if (found == m_entries.end()) return;
-    FreePlace(*found);
+    EraseValue(*found);
     m_entries.erase(found);
     MarkLayoutChanged();
 }

@@ -37,6 +37,7 @@ public:
     void SetTexture(PropertyName name, Asset<Texture> texture);
 
     float GetFloat(PropertyName name) const;
+    /// Returns the value as an integer. Other numbers are truncated, and limited to what fits.
     int32_t GetInteger(PropertyName name) const;
     Vector4 GetVector(PropertyName name) const;
     Colour GetColour(PropertyName name) const;
@@ -56,9 +57,9 @@ public:
         Kind kind;
         /// Number of elements in an array; 1 for a single value.
         uint32_t count;
-        /// `place`: index of the entry's first number in `m_numbers`, or of its texture in `m_textures`.
-        /// `room`: how many numbers fit there.
-        uint32_t place, room;
+        /// `index`: where the entry's numbers begin in `m_numbers`, or where its texture is in `m_textures`.
+        /// `capacity`: how many numbers fit there; 1 for a texture.
+        uint32_t index, capacity;
     };
     const std::vector<Entry>& Entries() const { return m_entries; }
     /// Returns a number that changes when an entry is added or removed, or gets another kind or size. Until
@@ -74,18 +75,18 @@ public:
         return nullptr;
     }
     /// Returns the numbers of an entry. Integers are stored as the bits of a float.
-    const float* Numbers(const Entry& entry) const { return m_numbers.data() + entry.place; }
-    const Asset<Texture>& TextureOf(const Entry& entry) const { return m_textures[entry.place]; }
+    const float* Numbers(const Entry& entry) const { return m_numbers.data() + entry.index; }
+    const Asset<Texture>& TextureOf(const Entry& entry) const { return m_textures[entry.index]; }
 
 private:
+    void MarkLayoutChanged();
     Entry& FindOrAdd(PropertyName name, Kind kind, uint32_t count);
-    void FreePlace(const Entry& entry);
+    void EraseValue(const Entry& entry);
     void SetNumbers(PropertyName name, Kind kind, const float* values, size_t width, size_t count);
 
     std::vector<Entry> m_entries;
     std::vector<float> m_numbers;
     std::vector<Asset<Texture>> m_textures;
-    void MarkLayoutChanged();
     uint32_t m_layout = 0, m_version = 0;
 };
 

@@ -18,7 +18,8 @@
 namespace engine {
 
 ShaderWarmup::ShaderWarmup(const std::vector<Asset<Template>>& models) {
-    if (!gl.DrawElements) return;
+    const bool hasGpuContext = gl.DrawElements != nullptr;
+    if (!hasGpuContext) return;
     // Add each material once, with the first sub-mesh that uses it.
     std::unordered_set<const Material*> known;
     for (const Asset<Template>& model : models) {
@@ -49,45 +50,45 @@ bool ShaderWarmup::CompileSome() {
         .samples = std::max(1, LivePipeline().samples)};
     const Targets targets{
         .picture = RenderTexture::GetTemporary(pictureDescription),
-        .surfaces = RenderTexture::GetTemporary(
+        .gBuffer = RenderTexture::GetTemporary(
             {.width = 8, .height = 8, .format = TextureFormat::Numbers, .depthBits = 32}),
         .shadow = RenderTexture::GetTemporary({.width = 8, .height = 8, .format = TextureFormat::Depth})};
 
     // Choose the shaders' variants for this round, and restore the scene's choice afterwards.
-    const bool previous = std::exchange(PreparedMaterial::shadowless, !m_shadows);
+    const bool hadNoShadows = std::exchange(PreparedMaterial::sceneHasNoShadows, !m_withShadows);
     for (; m_next < m_parts.size() && std::chrono::steady_clock::now() < end; ++m_next)
-        Draw(m_parts[m_next], targets);
+        DrawPart(m_parts[m_next], targets);
     if (Limits().deferredShading) {
-        // Compile the shader that calculates the light.
+        // The scene also needs the shader that calculates the light from the G-buffer.
         BindTarget(*targets.picture, /*depth=*/true);
-        DrawBackground(DeferredLightMaterial(), targets.surfaces.Get());
+        DrawBackground(DeferredLightMaterial(), targets.gBuffer.Get());
     }
-    PreparedMaterial::shadowless = previous;
+    PreparedMaterial::sceneHasNoShadows = hadNoShadows;
 
     RenderTexture::ReleaseTemporary(targets.picture);
-    RenderTexture::ReleaseTemporary(targets.surfaces);
+    RenderTexture::ReleaseTemporary(targets.gBuffer);
     RenderTexture::ReleaseTemporary(targets.shadow);
     if (m_next < m_parts.size()) return true;
 
     // This round is over. After the first one, begin the second, which is with shadows.
     m_next = 0;
-    const bool wasSecondRound = std::exchange(m_shadows, true);
+    const bool wasSecondRound = std::exchange(m_withShadows, true);
     return !wasSecondRound;
 }
 
 /// Draws a part with all shader passes that the scene's first frame needs.
-void ShaderWarmup::Draw(const Part& part, const Targets& targets) const {
+void ShaderWarmup::DrawPart(const Part& part, const Targets& targets) const {
     CommandBuffer& commands = CommandBuffer::TakeFromPool("Rehearsal");
     PreparedMaterial& prepared = PreparedMaterial::Prepare(*part.material, NextFrameNumber());
-    // Compile the first pass in any case, even if another one is drawn below: the scene's first frame
-    // needs both.
+    // With deferred shading, the scene draws the material into the G-buffer, with another pass. But its first
+    // frame also prepares the normal pass, so compile both.
     PreparePass(prepared, /*pass=*/0, /*skinned=*/false);
-    commands.SetTarget(prepared.isDeferred ? targets.surfaces : targets.picture);
+    commands.SetTarget(prepared.isDeferred ? targets.gBuffer : targets.picture);
     commands.DrawMesh(part.mesh, Matrix(), part.material, part.subMesh,
                       prepared.isDeferred ? prepared.surfacePass : 0);
 
     const int shadowPass = part.material->Shader()->FindPass("Shadow");
-    if (m_shadows && shadowPass >= 0) {
+    if (m_withShadows && shadowPass >= 0) {
         commands.SetTarget(targets.shadow);
         commands.DrawMesh(part.mesh, Matrix(), part.material, part.subMesh, shadowPass);
     }

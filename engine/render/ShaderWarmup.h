@@ -29,16 +29,16 @@ private:
     };
     /// The hidden textures: for the picture, for the G-buffer of deferred shading, and for shadows.
     struct Targets {
-        Asset<RenderTexture> picture, surfaces, shadow;
+        Asset<RenderTexture> picture, gBuffer, shadow;
     };
-    void Draw(const Part& part, const Targets& targets) const;
+    void DrawPart(const Part& part, const Targets& targets) const;
 
     std::vector<Part> m_parts;
     /// Index of the part to draw next.
     size_t m_next = 0;
     /// False in the first of two rounds, which compiles the shaders' variants without shadows. True in the
     /// second round, which compiles those with shadows.
-    bool m_shadows = false;
+    bool m_withShadows = false;
 };
 
 }  // namespace engine

@@ -7,7 +7,7 @@ namespace engine::shapes {
 namespace {
 
 /// The vertex lists and triangles of a mesh under construction.
-struct Solid {
+struct MeshBuilder {
     std::vector<Vector3> positions, normals;
     std::vector<Vector2> coordinates;
     std::vector<uint32_t> triangles;
@@ -27,7 +27,7 @@ struct Solid {
 Asset<Mesh> Ball() {
     // A grid of vertices, with `Rings` rows of `Sides` squares from the lowest point to the highest.
     constexpr uint32_t Sides = 24, Rings = 12;
-    Solid ball;
+    MeshBuilder ball;
     for (uint32_t ring = 0; ring <= Rings; ++ring) {
         for (uint32_t side = 0; side <= Sides; ++side) {
             const float u = static_cast<float>(side) / Sides, v = static_cast<float>(ring) / Rings;
@@ -49,8 +49,9 @@ Asset<Mesh> Ball() {
 }
 
 Asset<Mesh> Cube() {
-    Solid cube;
-    // `out`: the direction in which a face looks.
+    MeshBuilder cube;
+    // Each face has its own four vertices, because their normals differ from those of the other faces. `out`:
+    // the direction in which a face looks.
     for (const Vector3 out : {Vector3{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}}) {
         const Vector3 up = out.y == 0 ? Vector3::Up() : Vector3::Forward(), right = Cross(out, up);
         const auto first = static_cast<uint32_t>(cube.positions.size());
@@ -66,7 +67,7 @@ Asset<Mesh> Cube() {
 }
 
 Asset<Mesh> Square() {
-    Solid square;
+    MeshBuilder square;
     square.positions = {{-0.5f, -0.5f, 0}, {-0.5f, 0.5f, 0}, {0.5f, -0.5f, 0}, {0.5f, 0.5f, 0}};
     square.normals.assign(4, {0, 0, -1});
     square.coordinates = {{0, 0}, {0, 1}, {1, 0}, {1, 1}};

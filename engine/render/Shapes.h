@@ -8,7 +8,7 @@ namespace engine::shapes {
 
 Asset<Mesh> Ball();
 Asset<Mesh> Cube();
-/// Returns an upright square that is visible when looking along the z axis.
+/// Returns an upright square, one metre wide, that is visible when looking along the z axis.
 Asset<Mesh> Square();
 
 }  // namespace engine::shapes

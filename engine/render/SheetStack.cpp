@@ -6,17 +6,18 @@
 
 namespace engine {
 
-void SheetStack::Show(const Transform& place) {
+void SheetStack::Show(const Transform& anchor) {
     // WasSet() also returns true if the transform was destroyed meanwhile. The stack is still listed then.
-    const bool isListed = m_place.WasSet();
+    const bool isListed = m_anchor.WasSet();
     if (!isListed) DrawWorld::Get().stacks.push_back(this);
-    m_place = &place;
+    m_anchor = &anchor;
 }
 
 void SheetStack::Hide() {
     sheets.clear();
-    if (!m_place.WasSet()) return;
-    m_place = nullptr;
+    const bool isListed = m_anchor.WasSet();
+    if (!isListed) return;
+    m_anchor = nullptr;
     std::erase(DrawWorld::Get().stacks, this);
 }
 

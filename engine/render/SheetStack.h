@@ -37,13 +37,14 @@ public:
     SheetStack& operator=(const SheetStack&) = delete;
     ~SheetStack() { Hide(); }
 
-    void Show(const Transform& place);
+    /// Draws the stack from now on. It's sorted among the transparent objects by the distance of `anchor`.
+    void Show(const Transform& anchor);
     /// Removes all sheets and stops drawing the stack.
     void Hide();
-    const Transform* Anchor() const { return m_place.Get(); }
+    const Transform* Anchor() const { return m_anchor.Get(); }
 
 private:
-    Ref<const Transform> m_place;
+    Ref<const Transform> m_anchor;
 };
 
 }  // namespace engine

@@ -6,9 +6,9 @@ namespace engine {
 
 bool SmallPicture::DecideToDraw(bool screenIsDrawn) {
     const double now = Application::Get().clock.UnscaledTime();
-    const double pause = 1 / static_cast<double>(picturesPerSecond);
-    if (!screenIsDrawn || now - m_drawn < pause) return false;
-    m_drawn = now;
+    const double secondsPerPicture = 1 / static_cast<double>(picturesPerSecond);
+    if (!screenIsDrawn || now - m_lastDrawnTime < secondsPerPicture) return false;
+    m_lastDrawnTime = now;
     return true;
 }
 

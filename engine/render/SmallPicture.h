@@ -18,7 +18,7 @@ public:
 
 private:
     /// Time in seconds at which the camera last drew.
-    double m_drawn = -1e9;
+    double m_lastDrawnTime = -1e9;
 };
 
 }  // namespace engine

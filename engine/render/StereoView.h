@@ -11,6 +11,7 @@ public:
     /// copied from the camera on this object. Leave them disabled.
     Ref<Camera> left, right;
 
+    /// Draws with the cameras of the two eyes instead of `camera`.
     void Draw(const Camera& camera) const;
 
     BOOST_DESCRIBE_CLASS(StereoView, (Component), (left, right), (), ())

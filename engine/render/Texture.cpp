@@ -19,16 +19,16 @@ namespace {
 int MipsOf(int width, int height) { return 1 + static_cast<int>(std::log2(std::max(width, height))); }
 
 /// Increases `version` and records the changed region, so that only this part is uploaded. After too many
-/// regions, the whole texture is uploaded.
-void MarkRegionChanged(GpuTexture* gpu, uint32_t& version, const GpuTexture::Region& part) {
+/// regions, the whole texture is uploaded. `gpu`: null if the texture isn't on the graphics card.
+void MarkRegionChanged(GpuTexture* gpu, uint32_t& version, const GpuTexture::Region& region) {
     constexpr size_t MostRegions = 256;
-    // A new version without a list of changes means that all pixels have changed. Keep that list empty.
+    // If all pixels will be uploaded anyway, don't record regions: an empty list stands for all pixels.
     const bool hasChangedCompletely = gpu && gpu->version != version && gpu->changes.empty();
     ++version;
     if (!gpu || hasChangedCompletely) return;
 
     if (gpu->changes.size() < MostRegions)
-        gpu->changes.push_back(part);
+        gpu->changes.push_back(region);
     else
         gpu->changes.clear();
 }
@@ -63,6 +63,7 @@ Texture::Texture(int width, int height, std::vector<std::byte> pixels, bool mips
     if (mips) m_mipPixels = MakeMipLevels(width, height, m_bytes);
 }
 
+/// Creates a texture that has no pixels in memory yet.
 Texture::Texture(WithoutPixels, int width, int height, TextureFormat format, int mips)
     : m_width(width), m_height(height), m_mips(mips), m_format(format) {
     if (width < 1 || height < 1 || width > 16384 || height > 16384)
@@ -97,7 +98,7 @@ void Texture::SetNative(uint32_t native, int width, int height) {
     auto wrapped = std::make_unique<GpuTexture>();
     wrapped->name = native;
     wrapped->target = GL_TEXTURE_2D;
-    wrapped->owned = false;
+    wrapped->owned = false;  // so that it isn't deleted with this texture
     m_width = width;
     m_height = height;
     m_bytes.clear();
@@ -111,15 +112,15 @@ uint32_t Texture::Native() const {
 
 void Texture::SetPixel(int x, int y, Colour colour) {
     if (x < 0 || y < 0 || x >= m_width || y >= m_height || m_bytes.empty()) return;
-    const size_t place = static_cast<size_t>(y) * static_cast<size_t>(m_width) + static_cast<size_t>(x);
-    WritePixel(m_format, m_bytes.data() + place * PixelSize(m_format), colour);
+    const size_t index = static_cast<size_t>(y) * static_cast<size_t>(m_width) + static_cast<size_t>(x);
+    WritePixel(m_format, m_bytes.data() + index * PixelSize(m_format), colour);
     MarkRegionChanged(m_gpu.get(), m_version, {x, y, 1, 1});
 }
 
 Colour Texture::GetPixel(int x, int y) const {
     if (x < 0 || y < 0 || x >= m_width || y >= m_height || m_bytes.empty()) return Colour::Clear();
-    const size_t place = static_cast<size_t>(y) * static_cast<size_t>(m_width) + static_cast<size_t>(x);
-    return ReadPixel(m_format, m_bytes.data() + place * PixelSize(m_format));
+    const size_t index = static_cast<size_t>(y) * static_cast<size_t>(m_width) + static_cast<size_t>(x);
+    return ReadPixel(m_format, m_bytes.data() + index * PixelSize(m_format));
 }
 
 Colour Texture::GetPixelBilinear(float u, float v) const {
@@ -139,7 +140,8 @@ void Texture::SetPixels(int x, int y, int width, int height, std::span<const Col
         throw InvalidArgumentError(
             engine::Format("Got {0} colours for {1} x {2} pixels", colours.size(), width, height));
 
-    // Set only the part of the rectangle that lies inside the texture.
+    // Set only the part of the rectangle that lies inside the texture. `m_bytes` is empty if only the
+    // graphics card has the pixels: they can't be changed then.
     const int left = std::max(x, 0), right = std::min(x + width, m_width);
     const int low = std::max(y, 0), top = std::min(y + height, m_height);
     if (left >= right || low >= top || m_bytes.empty()) return;
@@ -168,7 +170,7 @@ void Texture::SetBytes(std::span<const std::byte> bytes) {
     CheckSize(bytes.size());
     m_bytes.assign(bytes.begin(), bytes.end());
     ++m_version;
-    // An empty list means that all pixels have changed.
+    // Have all pixels uploaded again: an empty list of changes means that.
     if (m_gpu) m_gpu->changes.clear();
 }
 
@@ -176,7 +178,7 @@ void Texture::SwapBytes(std::vector<std::byte>& bytes) {
     CheckSize(bytes.size());
     m_bytes.swap(bytes);
     ++m_version;
-    // An empty list means that all pixels have changed.
+    // Have all pixels uploaded again: an empty list of changes means that.
     if (m_gpu) m_gpu->changes.clear();
 }
 
@@ -200,14 +202,14 @@ void Texture::ReadPixels(Rectangle source, int x, int y) {
     if (left >= right || low >= top) return;
 
     // Read all formats but Rgba8 as floats.
-    const bool hasBytes = target->Format() == TextureFormat::Rgba8;
-    const TextureFormat format = hasBytes ? TextureFormat::Rgba8 : TextureFormat::RgbaFloat;
+    const bool isRgba8 = target->Format() == TextureFormat::Rgba8;
+    const TextureFormat format = isRgba8 ? TextureFormat::Rgba8 : TextureFormat::RgbaFloat;
     const auto width = static_cast<size_t>(right - left), height = static_cast<size_t>(top - low);
     std::vector<std::byte> pixels(width * height * PixelSize(format));
     const uint32_t previousFramebuffer = gpuState.Framebuffer();
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, gpu.plainFramebuffer);
     gl.PixelStorei(GL_PACK_ALIGNMENT, 1);
-    gl.ReadPixels(left, low, right - left, top - low, GL_RGBA, hasBytes ? GL_UNSIGNED_BYTE : GL_FLOAT,
+    gl.ReadPixels(left, low, right - left, top - low, GL_RGBA, isRgba8 ? GL_UNSIGNED_BYTE : GL_FLOAT,
                   pixels.data());
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, previousFramebuffer);
 
@@ -223,6 +225,7 @@ void Texture::ReadPixels(Rectangle source, int x, int y) {
     }
 }
 
+/// Returns the pixels as a PNG file. They're all transparent if only the graphics card has them.
 std::string Texture::EncodePng() const {
     if (m_format == TextureFormat::Rgba8 && !m_bytes.empty())
         return EncodePngPicture(m_width, m_height, m_bytes.data());

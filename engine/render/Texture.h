@@ -50,7 +50,8 @@ public:
     TextureFormat Format() const { return m_format; }
     int MipCount() const { return m_mips; }
 
-    // --- Pixels. Outside the texture, writing does nothing and reading returns transparent black.
+    // --- Pixels. Outside the texture, or if only the graphics card has the pixels, writing does nothing and
+    // reading returns transparent black.
 
     void SetPixel(int x, int y, Colour colour);
     Colour GetPixel(int x, int y) const;
@@ -95,6 +96,7 @@ protected:
     int m_width, m_height, m_mips = 1;
     TextureFormat m_format;
     uint32_t m_version = 1;
+    /// The pixels, row 0 first. Empty if only the graphics card has them.
     std::vector<std::byte> m_bytes;
     /// Mip levels of the original pixels, until they have been uploaded to the graphics card.
     mutable std::vector<std::byte> m_mipPixels;
@@ -157,7 +159,7 @@ private:
     const RenderTexture* AsTarget() const override { return this; }
 
     TextureDescription m_description;
-    Asset<Texture> m_depth;
+    Asset<Texture> m_depthBuffer;
 };
 
 /// Six square images of the surroundings of a point, in the order +x, -x, +y, -y, +z, -z.
@@ -165,7 +167,8 @@ class CubeTexture final : public Texture {
 public:
     explicit CubeTexture(int size, std::string name = {});
 
-    /// Copies one face from the graphics card into a new texture.
+    /// Copies a face from the graphics card into a new texture. `face`: its index in the order above, from 0
+    /// to 5.
     Asset<Texture> ReadFace(int face) const;
 };
 

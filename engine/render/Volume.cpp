@@ -18,9 +18,9 @@ void VolumeBase::OnJoin() { ActiveVolumes().push_back(this); }
 
 void VolumeBase::OnLeave() {
     std::erase(ActiveVolumes(), this);
-    // CombineSettings() resets only the settings of active volumes, and this may have been the last one of
-    // its type.
-    ResetCombined();
+    // If this was the last volume of its type, its settings would stay in effect: CombineSettings() only
+    // changes the settings of types with an active volume.
+    ResetCombinedSettings();
 }
 
 void VolumeBase::CombineSettings() {
@@ -33,7 +33,7 @@ void VolumeBase::CombineSettings() {
     }
 
     // Volumes with a higher priority come later, and replace the values of those before them.
-    for (const VolumeBase* volume : volumes) volume->ResetCombined();
+    for (const VolumeBase* volume : volumes) volume->ResetCombinedSettings();
     for (const VolumeBase* volume : volumes) volume->ApplyOverrides();
 }
 

@@ -30,7 +30,7 @@ protected:
     void OnLeave() override;
 
 private:
-    virtual void ResetCombined() const = 0;
+    virtual void ResetCombinedSettings() const = 0;
     virtual void ApplyOverrides() const = 0;
 };
 
@@ -47,19 +47,19 @@ public:
 
     /// Returns the combined settings of all active volumes. Values that no volume sets have their defaults.
     /// Always returns the same object.
-    static const T& CombinedSettings() { return s_mixed; }
+    static const T& CombinedSettings() { return s_combinedSettings; }
 
     BOOST_DESCRIBE_CLASS(Volume, (VolumeBase), (settings), (), ())
 
 private:
-    void ResetCombined() const override { s_mixed = T(); }
+    void ResetCombinedSettings() const override { s_combinedSettings = T(); }
     void ApplyOverrides() const override {
         ForEachMember<T>([&](std::string_view, auto member) {
-            if ((settings.*member).overrides) (s_mixed.*member).value = (settings.*member).value;
+            if ((settings.*member).overrides) (s_combinedSettings.*member).value = (settings.*member).value;
         });
     }
 
-    inline static T s_mixed;
+    inline static T s_combinedSettings;
 };
 
 }  // namespace engine

@@ -35,7 +35,7 @@ Application::Application()
     : m_lifecycle(std::make_unique<Lifecycle>()), m_scenes(std::make_unique<Scenes>()) {
     if (g_application) throw std::logic_error("Only one application can exist at a time");
     g_application = this;
-    queue.Open(clock);
+    queue.Open(clock);  // from now on, other threads can queue actions for the main thread
 }
 
 Application::~Application() {
@@ -61,7 +61,7 @@ void Application::RunMoment(FrameMoment moment) {
 }
 
 void Application::RunFixedSteps() {
-    // After a long frame, drop the time for which there are no steps.
+    // After a long frame, run only `MaxFixedSteps` steps and drop the rest of the time.
     m_fixedTime = std::min(m_fixedTime + clock.FrameTime(), FixedStep * MaxFixedSteps);
     for (; m_fixedTime >= FixedStep; m_fixedTime -= FixedStep) {
         m_lifecycle->RunFixedSteps();
@@ -69,8 +69,8 @@ void Application::RunFixedSteps() {
     }
 }
 
-/// Runs one frame. All of the client relies on the order of these calls; ARCHITECTURE.md explains it.
 void Application::RunFrame(double seconds) {
+    // All of the client relies on the order of these calls; ARCHITECTURE.md explains it.
     if (clock.IsManual()) clock.AddTime(seconds);
     clock.BeginFrame();
     RunMoment(FrameMoment::Devices);
@@ -93,9 +93,9 @@ void Application::RunFrame(double seconds) {
 
 void Application::Run() {
     using Steady = std::chrono::steady_clock;
-    // Calls of BoostFrameRate() with short pauses in between are one boost. Once that takes longer than
-    // `MaxBoostTime`, ignore the calls: the caller is probably waiting for something that more frames don't
-    // speed up. After a pause of `PauseBetweenBoosts`, the next call begins a new boost.
+    // While something loads, BoostFrameRate() is called in every frame. All these calls are one boost, until
+    // they pause for `PauseBetweenBoosts`. A boost has no effect after `MaxBoostTime`: the caller is probably
+    // waiting for something that more frames don't speed up.
     constexpr std::chrono::seconds MaxBoostTime(3), PauseBetweenBoosts(1);
     constexpr std::chrono::milliseconds ShortestPause(1);
     Steady::time_point nextFrame = Steady::now();

@@ -32,8 +32,9 @@ public:
     using Got = std::conditional_t<sizeof...(Args) == 0, bool, std::optional<Value>>;
 
     void operator()(Args... args) const {
-        if (m_state->over) return;
-        m_state->over = true;
+        // Only the first call within the time limit counts.
+        if (m_state->isOver) return;
+        m_state->isOver = true;
         if constexpr (sizeof...(Args) == 0)
             m_state->got = true;
         else
@@ -43,7 +44,7 @@ public:
     /// Returns an object for `co_await`. The wait ends when the callback is called, or after `seconds` of
     /// game time.
     auto WithTimeout(double seconds) const {
-        m_state->end = Application::Get().clock.Time() + seconds;
+        m_state->deadline = Application::Get().clock.Time() + seconds;
         return m_state;
     }
 
@@ -51,14 +52,14 @@ private:
     struct State : WaitStep {
         Got got{};
         /// Whether the callback was called or the time limit has passed. Later calls are ignored.
-        bool over = false;
+        bool isOver = false;
         /// The time limit, in game time.
-        double end = 0;
+        double deadline = 0;
 
         bool KeepWaiting() override {
-            const bool isTimeout = Application::Get().clock.Time() >= end;
-            if (isTimeout) over = true;
-            return !over;
+            const bool isTimeout = Application::Get().clock.Time() >= deadline;
+            if (isTimeout) isOver = true;
+            return !isOver;
         }
         Got Result() { return std::move(got); }
     };
@@ -70,17 +71,17 @@ private:
 class LimitedWait : public WaitStep {
 public:
     LimitedWait(double seconds, std::function<bool()> condition)
-        : m_condition(std::move(condition)), m_end(Application::Get().clock.Time() + seconds) {}
+        : m_condition(std::move(condition)), m_deadline(Application::Get().clock.Time() + seconds) {}
 
     bool KeepWaiting() override {
         m_holds = m_condition();
-        return !m_holds && Application::Get().clock.Time() < m_end;
+        return !m_holds && Application::Get().clock.Time() < m_deadline;
     }
     bool Result() const { return m_holds; }
 
 private:
     std::function<bool()> m_condition;
-    double m_end;
+    double m_deadline;
     /// What the condition returned last.
     bool m_holds = false;
 };

@@ -24,8 +24,8 @@ public:
         m_result = m_work->task.get_future();
         WorkPool::Shared().Run([work = m_work]() mutable {
             work->Run();
-            // Release the work on the main thread: its result must be destroyed there, even if it is no
-            // longer needed.
+            // Results are always destroyed on the main thread. If nobody has taken this one, it's still part
+            // of the work, so release the work there.
             if constexpr (!std::is_void_v<R>) ReleaseOnMainThread(std::move(work));
         });
     }

@@ -26,7 +26,8 @@ std::tm Clock::LocalTime(int64_t utcMilliseconds) {
 }
 
 void Clock::SetManual(int64_t utcMilliseconds) {
-    // The real time goes on from its current value. From now on, the wall clock is derived from it.
+    // RealTime() continues from its current value. The wall clock shows `m_manualUtc` plus RealTime(), which
+    // is `utcMilliseconds` now.
     m_manualTime = RealTime();
     m_manualUtc = utcMilliseconds - static_cast<int64_t>(m_manualTime * 1000);
     m_manual = true;
@@ -35,7 +36,8 @@ void Clock::SetManual(int64_t utcMilliseconds) {
 void Clock::BeginFrame() {
     double passed;
     if (m_manual) {
-        passed = m_pending.exchange(0);
+        // AddTime() has set the length of this frame.
+        passed = m_nextFrameLength.exchange(0);
         m_manualTime = m_manualTime + passed;
     } else {
         const double now = RealTime();

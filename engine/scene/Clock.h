@@ -42,7 +42,7 @@ public:
     void SetManual(int64_t utcMilliseconds = 1'700'000'000'000);
     bool IsManual() const { return m_manual; }
     /// Adds `seconds` to the length of the next frame. Only for a manual clock.
-    void AddTime(double seconds) { m_pending = m_pending + seconds; }
+    void AddTime(double seconds) { m_nextFrameLength = m_nextFrameLength + seconds; }
 
     /// Advances the clocks. Called once at the start of each frame.
     void BeginFrame();
@@ -51,7 +51,7 @@ private:
     using Steady = std::chrono::steady_clock;
 
     Steady::time_point m_start = Steady::now();
-    std::atomic<double> m_time{0}, m_unscaledTime{0}, m_pending{0}, m_manualTime{0};
+    std::atomic<double> m_time{0}, m_unscaledTime{0}, m_nextFrameLength{0}, m_manualTime{0};
     std::atomic<float> m_frameTime{0}, m_unscaledFrameTime{0}, m_scale{1};
     std::atomic<uint64_t> m_frames{0};
     std::atomic<bool> m_manual{false};

@@ -106,13 +106,13 @@ private:
     SceneObject* m_owner = nullptr;
     const ComponentType* m_type = nullptr;
     /// Index of this component in each of Lifecycle's three lists of frame callbacks, or NotListed.
-    uint32_t m_stepIndices[3] = {NotListed, NotListed, NotListed};
+    uint32_t m_callbackIndices[3] = {NotListed, NotListed, NotListed};
     /// Counts up with each component that is created. OnStarted() callbacks run in this order.
     uint32_t m_creationOrder = 0;
     Stage m_stage = Stage::Built;
     bool m_enabled = true;
     /// Whether OnEnabled() has been called, and OnDisabled() hasn't been called since.
-    bool m_enableRan = false;
+    bool m_isEffectivelyEnabled = false;
     /// Whether OnStarted() has been called.
     bool m_started = false;
     /// The first of the component's running tasks, which form a linked list; null if there are none.

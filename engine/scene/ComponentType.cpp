@@ -19,6 +19,7 @@ struct Registry {
     std::vector<std::unique_ptr<ComponentType>> replaced;
 };
 
+/// Returns the registry, which is never destroyed: components and modules refer to its types.
 Registry& Types() {
     static Registry& registry = *new Registry;
     return registry;
@@ -26,8 +27,10 @@ Registry& Types() {
 
 }  // namespace
 
-ComponentType& ComponentType::Declare(const std::string& name, std::type_index index, Component* (*make)(),
-                                      uint32_t callbacks, bool hasSettings) {
+/// Returns the type with this name. Adds it if the name is new, or if the module (a loaded library) that
+/// contains the class has been loaded again.
+ComponentType& ComponentType::FindOrAdd(const std::string& name, std::type_index index, Component* (*make)(),
+                                        uint32_t callbacks, bool hasSettings) {
     std::lock_guard lock(Types().mutex);
     std::unique_ptr<ComponentType>& type = Types().types[name];
     // A module that is loaded again declares its types again. Keep the old ones, too, since there may still
@@ -48,26 +51,30 @@ ComponentType& ComponentType::Declare(const std::string& name, std::type_index i
 const ComponentType* ComponentType::Find(std::string_view name) {
     std::lock_guard lock(Types().mutex);
     const auto found = Types().types.find(name);
+    // Of() has also added types that aren't registered. Scene data can't use those.
     const bool isRegistered = found != Types().types.end() && found->second->m_registered;
     return isRegistered ? found->second.get() : nullptr;
 }
 
+/// Copies the settings of one component to another. Both must be exactly of this type.
 void ComponentType::CopySettings(const Component& from, Component& to, const CopyMap& map) const {
+    // `m_copy` is null for types that aren't registered or have no BOOST_DESCRIBE_CLASS.
     if (m_copy)
         m_copy(from, to, map);
-    else if (!m_registered && !m_lossLogged)
+    else if (!m_registered && !m_lostSettingsChecked)
         LogLostSettings(from);
 }
 
-/// Logs an error if a type that isn't registered has settings, because copies of its components lose them.
-/// The settings can also come from a registered base class. Called once for each type.
+/// Logs an error if this type, which isn't registered, has settings: copies of its components lose them.
+/// Called for the first copy only.
 void ComponentType::LogLostSettings(const Component& from) const {
     std::lock_guard lock(Types().mutex);
-    Mutable(*this).m_lossLogged = true;
+    Mutable(*this).m_lostSettingsChecked = true;
 
+    // The settings are the type's own, or come from a registered base class.
     const auto isBaseWithSettings = [&](const auto& entry) {
         const ComponentType& type = *entry.second;
-        return !type.m_fields.empty() && type.m_is(from);
+        return !type.m_fields.empty() && type.m_isInstance(from);
     };
     const bool losesSettings = m_hasSettings || std::ranges::any_of(Types().types, isBaseWithSettings);
     if (losesSettings)

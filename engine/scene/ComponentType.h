@@ -51,9 +51,10 @@ public:
     /// Returns the ComponentType of T, which is the same object in every loaded library.
     template <typename T>
     static const ComponentType& Of() {
-        using Made = typename decltype(CreatedClass<T>())::type;
+        // The class to create: T itself, or a subclass with additions from T's base class.
+        using Created = typename decltype(CreatedClass<T>())::type;
         static const ComponentType& type =
-            Declare(TypeName<T>(), typeid(T), &Make<Made>, CallbacksOf<Made>(), HasSettings<T>());
+            FindOrAdd(TypeName<T>(), typeid(T), &Make<Created>, CallbacksOf<Created>(), HasSettings<T>());
         return type;
     }
     template <typename T>
@@ -69,7 +70,8 @@ public:
     const std::vector<Operation>& Operations() const { return m_operations; }
     bool HasOperation(std::string_view name) const;
 
-    /// Calls an operation of `target` by name. Logs an error and returns false if there is no such operation.
+    /// Calls an operation of `target` by name, for event bindings in scene data and events of animation
+    /// clips. Logs an error and returns false if there is no such operation.
     static bool Call(Component& target, std::string_view operation, const JsonData& argument);
 
 private:
@@ -79,13 +81,13 @@ private:
 
     enum Callbacks : uint32_t { Frame = 1, FixedStep = 2, AfterFrame = 4, Start = 8, Listens = 16 };
 
-    static ComponentType& Declare(const std::string& name, std::type_index index, Component* (*make)(),
-                                  uint32_t callbacks, bool hasSettings);
+    static ComponentType& FindOrAdd(const std::string& name, std::type_index index, Component* (*make)(),
+                                    uint32_t callbacks, bool hasSettings);
     static ComponentType& Mutable(const ComponentType& type) { return const_cast<ComponentType&>(type); }
 
     /// Returns the class that is created when a component T is added: usually T itself. If T or a base class
-    /// has an alias template `Made`, `Made<T>` is created instead, which must derive from T. This way, a base
-    /// class can add code to all its subclasses.
+    /// has an alias template `Made`, `Made<T>` is created instead, which must derive from T. This way, the
+    /// base class of all scripts adds code to each of them.
     template <typename T>
     static auto CreatedClass() {
         if constexpr (requires { typename T::template Made<T>; })
@@ -93,6 +95,7 @@ private:
         else
             return std::type_identity<T>();
     }
+    /// Creates a T, or returns null if T is abstract.
     template <typename T>
     static Component* Make() {
         if constexpr (std::is_abstract_v<T>)
@@ -100,7 +103,8 @@ private:
         else
             return new T;
     }
-    /// Returns whether T lists data members in its BOOST_DESCRIBE_CLASS. Inherited members don't count.
+    /// Returns whether T lists data members in its BOOST_DESCRIBE_CLASS. Inherited members don't count:
+    /// LogLostSettings() looks for them itself.
     template <typename T>
     static constexpr bool HasSettings() {
         using namespace boost::describe;
@@ -109,7 +113,8 @@ private:
         return false;
     }
     /// Returns flags for the callbacks that T overrides. The type of `&T::OnFrame`, for example, shows
-    /// whether T overrides OnFrame(): if not, it is a pointer to a member of Component.
+    /// whether T overrides OnFrame(): if not, it is a pointer to a member of Component. `&T::OnFrame` is
+    /// invalid if the override isn't public, so then T overrides it, too.
     template <typename T>
     static constexpr uint32_t CallbacksOf() {
         uint32_t callbacks = Frame | FixedStep | AfterFrame | Start;
@@ -127,7 +132,6 @@ private:
 
     ComponentType(std::string name, std::type_index index) : m_name(std::move(name)), m_index(index) {}
 
-    /// Copies the settings of one component to another. Both must be exactly of this type.
     void CopySettings(const Component& from, Component& to, const CopyMap& map) const;
     void LogLostSettings(const Component& from) const;
 
@@ -139,10 +143,10 @@ private:
     bool m_hasSettings = false;
     bool m_registered = false;
     /// Whether LogLostSettings() has been called.
-    bool m_lossLogged = false;
+    bool m_lostSettingsChecked = false;
     // Register() sets the members below if the component's class has a BOOST_DESCRIBE_CLASS.
     /// Returns whether the component is of this class, or of a class derived from it.
-    bool (*m_is)(const Component& component) = nullptr;
+    bool (*m_isInstance)(const Component& component) = nullptr;
     void (*m_copy)(const Component& from, Component& to, const CopyMap& map) = nullptr;
     std::vector<DescribedMember> m_fields;
     std::vector<EventSlot> m_events;

@@ -15,8 +15,8 @@ std::any FieldReader::LoadAsset(std::type_index type, const std::string& key) {
 }
 
 Object* FieldReader::Find(const std::string& id) const {
-    const auto found = m_objects.find(id);
-    if (found == m_objects.end()) throw JsonError("there is no object or component with the id " + id);
+    const auto found = m_objectsById.find(id);
+    if (found == m_objectsById.end()) throw JsonError("there is no object or component with the id " + id);
     return found->second;
 }
 

@@ -39,7 +39,7 @@ public:
 
 private:
     friend class SceneTree;
-    std::unordered_map<std::string, Object*> m_objects;
+    std::unordered_map<std::string, Object*> m_objectsById;
 };
 
 /// Maps each object and component that SceneTree::Copy() has copied to its copy.
@@ -63,8 +63,8 @@ constexpr bool IsA = false;
 template <template <typename...> class Template, typename... Args>
 constexpr bool IsA<Template<Args...>, Template> = true;
 
-/// Returns the T that a reference to `object` stands for: `object` itself, the SceneObject that owns it, or a
-/// component on it. Returns null if none of them is a T.
+/// Scene data refers to objects and components by id, and `object` is what has the id. Returns the T that is
+/// meant: `object` itself, the SceneObject that owns it, or a component on it. Null if none of them is a T.
 template <typename T>
 T* ResolveAs(Object* object) {
     if (T* direct = dynamic_cast<T*>(object)) return direct;
@@ -80,20 +80,20 @@ T* ResolveAs(Object* object) {
 
 /// Finds the references in `value` whose targets were copied, and makes them point to the copies.
 template <typename T>
-void RedirectRefs(T& value, const CopyMap& map) {
+void PointRefsToCopies(T& value, const CopyMap& map) {
     if constexpr (IsA<T, Ref>) {
         if (auto* source = value.Get()) {
             using Target = std::remove_pointer_t<decltype(source)>;
             value = dynamic_cast<Target*>(map.FindCopy(dynamic_cast<Object*>(source)));
         }
     } else if constexpr (DescribedRecord<T>) {
-        ForEachMember<T>([&](std::string_view, auto member) { RedirectRefs(value.*member, map); });
+        ForEachMember<T>([&](std::string_view, auto member) { PointRefsToCopies(value.*member, map); });
     } else if constexpr (IsA<T, std::optional>) {
-        if (value) RedirectRefs(*value, map);
-    } else if constexpr (IsA<T, std::pair>) {
-        RedirectRefs(value.second, map);
+        if (value) PointRefsToCopies(*value, map);
+    } else if constexpr (IsA<T, std::pair>) {  // an entry of a map
+        PointRefsToCopies(value.second, map);
     } else if constexpr (requires { value.begin(); } && !std::is_same_v<T, std::string>) {
-        for (auto&& item : value) RedirectRefs(item, map);
+        for (auto&& item : value) PointRefsToCopies(item, map);
     }
 }
 
@@ -105,13 +105,13 @@ void CopySettings(const Component& from, Component& to, const CopyMap& map) {
         auto& copy = static_cast<T&>(to).*member;
         if constexpr (!IsA<std::remove_reference_t<decltype(copy)>, Event>) {
             copy = static_cast<const T&>(from).*member;
-            RedirectRefs(copy, map);
+            PointRefsToCopies(copy, map);
         }
     });
 }
 
-/// Returns the first of an event's arguments. Returns an empty value if there is none, or if its type has no
-/// JSON form.
+/// Returns the first of an event's arguments, for a bound function, which takes at most one. Returns an empty
+/// value if there is none, or if its type has no JSON form.
 template <typename... Args>
 JsonData FirstArgument(const Args&... args) {
     if constexpr (sizeof...(Args) == 0) {
@@ -125,16 +125,17 @@ JsonData FirstArgument(const Args&... args) {
     }
 }
 
-/// Adds a handler to the event that makes the bound call.
+/// Makes the event call the function of `binding.target` that scene data has bound to it.
 template <typename... Args>
 void Bind(Event<Args...>& event, EventBinding binding) {
     Component* target = binding.target.Get();
     if (!target) return;
     auto onEvent = [binding = std::move(binding)](Args... args) {
-        const bool hasOwnArgument = !binding.argument.IsNone();
+        const bool hasFixedArgument = !binding.argument.IsNone();
         ComponentType::Call(*binding.target, binding.call,
-                            hasOwnArgument ? binding.argument : FirstArgument(args...));
+                            hasFixedArgument ? binding.argument : FirstArgument(args...));
     };
+    // The event drops the handler when `target` is destroyed.
     event += {target, std::move(onEvent)};
 }
 
@@ -155,6 +156,26 @@ void Call(T& target, R (C::*operation)(Argument), const JsonData& json) {
     if (!json.IsNone()) ReadJson(json, argument);
     (target.*operation)(argument);
 }
+
+/// Lets scene data bind calls to an event of the class T. `Descriptor` is what Boost.Describe knows about the
+/// event: its name and a pointer to the member.
+template <typename T, typename Descriptor>
+ComponentType::EventSlot MakeEventSlot() {
+    const auto bind = [](Component& component, EventBinding binding) {
+        fields::Bind(static_cast<T&>(component).*Descriptor::pointer, std::move(binding));
+    };
+    return {Descriptor::name, bind};
+}
+/// Lets scene data call a function of the class T by name. `Descriptor` is what Boost.Describe knows about
+/// the function: its name and a pointer to it.
+template <typename T, typename Descriptor>
+ComponentType::Operation MakeOperation() {
+    const auto call = [](Component& component, const JsonData& argument) {
+        fields::Call(static_cast<T&>(component), Descriptor::pointer, argument);
+    };
+    return {Descriptor::name, call};
+}
+
 }  // namespace fields
 
 template <typename T>
@@ -167,9 +188,9 @@ struct JsonForm<Ref<T>> {
         value = found;
     }
 };
-/// Reads {"asset": key}, or only the key as a text.
 template <typename T>
 struct JsonForm<Asset<T>> {
+    /// Reads {"asset": key}, or only the key as a text.
     static void Read(const JsonData& json, Asset<T>& value, const JsonReadOptions&) {
         const JsonData& keyNode = json.IsString() ? json : json.At("asset");
         const std::string& key = keyNode.AsText();
@@ -187,28 +208,22 @@ const ComponentType& ComponentType::Register() {
     if (type.m_registered) return type;
     type.m_registered = true;
     if constexpr (DescribedRecord<T>) {
-        type.m_is = [](const Component& component) { return dynamic_cast<const T*>(&component) != nullptr; };
+        type.m_isInstance = [](const Component& component) {
+            return dynamic_cast<const T*>(&component) != nullptr;
+        };
         type.m_copy = &fields::CopySettings<T>;
 
-        // `descriptor` describes one member of T: D::name is its name, D::pointer a pointer to the member.
+        // Boost.Describe has a descriptor for each member: its name and a pointer to it.
         const auto addEventOrField = [&](auto descriptor) {
-            using D = decltype(descriptor);
-            using Value = std::remove_reference_t<decltype(std::declval<T&>().*D::pointer)>;
-            if constexpr (fields::IsA<Value, Event>) {
-                const auto bind = [](Component& component, EventBinding binding) {
-                    fields::Bind(static_cast<T&>(component).*D::pointer, std::move(binding));
-                };
-                type.m_events.push_back({D::name, bind});
-            } else {
-                type.m_fields.push_back(MakeMember<T, D>());
-            }
+            using Descriptor = decltype(descriptor);
+            using Value = std::remove_reference_t<decltype(std::declval<T&>().*Descriptor::pointer)>;
+            if constexpr (fields::IsA<Value, Event>)
+                type.m_events.push_back(fields::MakeEventSlot<T, Descriptor>());
+            else
+                type.m_fields.push_back(MakeMember<T, Descriptor>());
         };
         const auto addOperation = [&](auto descriptor) {
-            using D = decltype(descriptor);
-            const auto call = [](Component& component, const JsonData& argument) {
-                fields::Call(static_cast<T&>(component), D::pointer, argument);
-            };
-            type.m_operations.push_back({D::name, call});
+            type.m_operations.push_back(fields::MakeOperation<T, decltype(descriptor)>());
         };
 
         using DataMembers = describe_members<T, mod_any_access | mod_inherited>;

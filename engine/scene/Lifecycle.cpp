@@ -9,7 +9,8 @@ namespace engine {
 
 namespace {
 
-constexpr uint32_t StepBits[] = {1, 2, 4};  // the flag of each StepKind in ComponentType::Callbacks
+/// The flag of each CallbackKind in ComponentType::Callbacks.
+constexpr uint32_t CallbackFlags[] = {1, 2, 4};
 
 std::string DescribeCallback(const Component& component, const char* callback) {
     return Format("{0}.{1} on \"{2}\"", component.Type().Name(), callback, component.Owner().Name());
@@ -17,7 +18,7 @@ std::string DescribeCallback(const Component& component, const char* callback) {
 
 /// Whether a component that implements a Listener interface has ever been created. If not, NotifyBranch()
 /// needn't search the hierarchy.
-bool g_anyListener = false;
+bool g_wasListenerCreated = false;
 
 template <typename Call>
 void RunCallback(Component& component, const char* name, Call&& call) {
@@ -50,7 +51,8 @@ void Lifecycle::Activate(const std::vector<SceneObject*>& tops) {
     }
 }
 
-/// Marks the object, and those below it, as active in the hierarchy. Adds their components to `due`.
+/// Marks the object, and those below it, as active in the hierarchy. Adds their components to `due`, so that
+/// the caller can create and enable them.
 void Lifecycle::MarkActive(SceneObject& object, DueComponents& due) {
     if (!object.m_active || object.m_dying) return;
     object.m_activeInHierarchy = true;
@@ -72,8 +74,9 @@ void Lifecycle::Create(Component& component) {
 
     const Ref<Component> created = &component;
     component.m_stage = Component::Stage::Creating;
-    ++m_created;
-    component.m_creationOrder = m_created;
+    ++m_createdCount;
+    component.m_creationOrder = m_createdCount;
+    // The engine's own components override OnPrepare(), and leave OnCreated() to their subclasses.
     RunCallback(component, "OnPrepare", [&] { component.OnPrepare(); });
     RunCallback(component, "OnCreated", [&] { component.OnCreated(); });
 
@@ -85,11 +88,12 @@ void Lifecycle::Create(Component& component) {
 void Lifecycle::Enable(Component& component) {
     // While OnCreated() is still running, do nothing: its caller enables the component afterwards.
     const bool isDue = component.m_stage == Component::Stage::Created && component.m_enabled &&
-                       !component.m_enableRan && component.Owner().ActiveInHierarchy();
+                       !component.m_isEffectivelyEnabled && component.Owner().ActiveInHierarchy();
     if (!isDue) return;
 
-    component.m_enableRan = true;
+    component.m_isEffectivelyEnabled = true;
     ScheduleCallbacks(component);
+    // The engine's own components override OnJoin(), and leave OnEnabled() to their subclasses.
     RunCallback(component, "OnJoin", [&] { component.OnJoin(); });
     RunCallback(component, "OnEnabled", [&] { component.OnEnabled(); });
 }
@@ -104,12 +108,14 @@ void Lifecycle::Deactivate(SceneObject& top) {
     for (const Ref<Component>& component : due) {
         if (component && !component->Owner().ActiveInHierarchy()) Disable(*component);
     }
+    // Disable() doesn't stop tasks: disabled components keep theirs while the object is active.
     for (const Ref<Component>& component : due) {
         if (component && !component->Owner().ActiveInHierarchy()) component->StopAllTasks();
     }
 }
 
-/// Marks the object, and those below it, as inactive in the hierarchy. Adds their components to `due`.
+/// Marks the object, and those below it, as inactive in the hierarchy. Adds their components to `due`, so
+/// that the caller can disable them.
 void Lifecycle::MarkInactive(SceneObject& object, DueComponents& due) {
     if (!object.m_activeInHierarchy) return;
     object.m_activeInHierarchy = false;
@@ -118,9 +124,10 @@ void Lifecycle::MarkInactive(SceneObject& object, DueComponents& due) {
 }
 
 void Lifecycle::Disable(Component& component) {
-    if (!component.m_enableRan) return;
-    component.m_enableRan = false;
+    if (!component.m_isEffectivelyEnabled) return;
+    component.m_isEffectivelyEnabled = false;
     UnscheduleCallbacks(component);
+    // The engine's own components override OnLeave(), and leave OnDisabled() to their subclasses.
     RunCallback(component, "OnDisabled", [&] { component.OnDisabled(); });
     RunCallback(component, "OnLeave", [&] { component.OnLeave(); });
 }
@@ -155,8 +162,7 @@ void Lifecycle::MarkDying(SceneObject& object) {
     object.m_transform->m_children.Each([](Transform& child) { MarkDying(child.Owner()); });
 }
 
-/// Adds the components of the object, and of those below it, to `due`, except those that are destroyed
-/// already.
+/// Adds to `due` all components of the object, and of those below it, that haven't had their last callbacks.
 void Lifecycle::CollectComponents(SceneObject& object, DueComponents& due) {
     for (Component* component : object.m_components) {
         if (component->m_stage != Component::Stage::Destroyed) due.push_back(component);
@@ -180,19 +186,19 @@ void Lifecycle::RunOnDestroyed(const DueComponents& due) {
 }
 
 void Lifecycle::QueueForDeletion(SceneObject& object) {
-    // Objects that a callback has added during the destruction aren't marked yet.
+    // MarkDying() has missed objects that a callback added during the destruction, so mark them here.
     object.m_dying = true;
     object.m_scene = nullptr;
     object.m_activeInHierarchy = false;
     for (Component* component : object.m_components) QueueForDeletion(*component);
     object.m_transform->m_children.Each([&](Transform& child) { QueueForDeletion(child.Owner()); });
     object.InvalidateRefs();
-    m_deadObjects.push_back(&object);
+    m_objectsToFree.push_back(&object);
 }
 
 void Lifecycle::QueueForDeletion(Component& component) {
     component.InvalidateRefs();
-    m_deadComponents.push_back(&component);
+    m_componentsToFree.push_back(&component);
 }
 
 void Lifecycle::Destroy(Component& component) {
@@ -216,9 +222,9 @@ void Lifecycle::Destroy(Component& component) {
 
 void Lifecycle::FreeDestroyed() {
     // Destructors may destroy more objects, so repeat until nothing is left.
-    while (!m_deadComponents.empty() || !m_deadObjects.empty()) {
-        const std::vector<Component*> components = std::exchange(m_deadComponents, {});
-        const std::vector<SceneObject*> objects = std::exchange(m_deadObjects, {});
+    while (!m_componentsToFree.empty() || !m_objectsToFree.empty()) {
+        const std::vector<Component*> components = std::exchange(m_componentsToFree, {});
+        const std::vector<SceneObject*> objects = std::exchange(m_objectsToFree, {});
         for (Component* component : components) delete component;
         for (SceneObject* object : objects) delete object;
     }
@@ -228,11 +234,11 @@ void Lifecycle::FreeDestroyed() {
 
 void Lifecycle::SetHasListeners(SceneObject& object) {
     object.m_hasListeners = true;
-    g_anyListener = true;
+    g_wasListenerCreated = true;
 }
 
 void Lifecycle::NotifyBranch(SceneObject& object, void (HierarchyListener::*event)()) {
-    if (!g_anyListener) return;
+    if (!g_wasListenerCreated) return;  // saves the search below
 
     // Listeners may change the hierarchy, so find all objects before the first call.
     std::vector<Ref<SceneObject>> objects;
@@ -244,38 +250,42 @@ void Lifecycle::NotifyBranch(SceneObject& object, void (HierarchyListener::*even
     }
 }
 
-// --- Frame steps
+// --- Start and frame callbacks
 
 /// Adds an enabled component to the lists of the callbacks that it overrides. Before its start, the component
 /// only waits for OnStarted(); RunStarts() then calls this function again.
 void Lifecycle::ScheduleCallbacks(Component& component) {
     const uint32_t callbacks = component.m_type->m_callbacks;
     if (!component.m_started) {
+        // All flags except `Listens` stand for start and frame callbacks.
         const bool hasStartOrFrameCallbacks = (callbacks & ~ComponentType::Listens) != 0;
-        if (hasStartOrFrameCallbacks) m_starts.push_back(&component);
+        if (hasStartOrFrameCallbacks) m_waitingForStart.push_back(&component);
         return;
     }
 
-    for (int kind = 0; kind < StepKinds; ++kind) {
-        const bool overridesCallback = (callbacks & StepBits[kind]) != 0;
+    for (int kind = 0; kind < CallbackKinds; ++kind) {
+        const bool overridesCallback = (callbacks & CallbackFlags[kind]) != 0;
         if (!overridesCallback) continue;
-        std::vector<Component*>& components = m_lists[kind].components;
-        component.m_stepIndices[kind] = static_cast<uint32_t>(components.size());
+        std::vector<Component*>& components = m_callbackLists[kind].components;
+        component.m_callbackIndices[kind] = static_cast<uint32_t>(components.size());
         components.push_back(&component);
     }
 }
 
+/// Removes the component from the lists of frame callbacks. Leaves holes there, because RunFrameCallbacks()
+/// may be going through them. RunStarts() skips disabled components by itself.
 void Lifecycle::UnscheduleCallbacks(Component& component) {
-    for (int kind = 0; kind < StepKinds; ++kind) {
-        uint32_t& index = component.m_stepIndices[kind];
+    for (int kind = 0; kind < CallbackKinds; ++kind) {
+        uint32_t& index = component.m_callbackIndices[kind];
         if (index == Component::NotListed) continue;
-        m_lists[kind].components[index] = nullptr;
-        ++m_lists[kind].holes;
+        m_callbackLists[kind].components[index] = nullptr;
+        ++m_callbackLists[kind].holes;
         index = Component::NotListed;
     }
 }
 
-/// Sorts the components by the order in which they were created. Destroyed ones come first.
+/// Sorts the components by the order in which they were created, which is also the order of their OnStarted()
+/// callbacks. References to destroyed components come first.
 void Lifecycle::SortByCreation(DueComponents& components) {
     const auto orderOf = [](const Ref<Component>& component) {
         return component ? component->m_creationOrder : 0;
@@ -286,13 +296,13 @@ void Lifecycle::SortByCreation(DueComponents& components) {
 
 void Lifecycle::RunStarts() {
     // OnStarted() may enable more components. These start in the same frame, after the others.
-    while (!m_starts.empty()) {
+    while (!m_waitingForStart.empty()) {
         DueComponents due;
-        due.swap(m_starts);
+        due.swap(m_waitingForStart);
         SortByCreation(due);
         for (const Ref<Component>& component : due) {
             // A component that was disabled and enabled again is listed twice.
-            const bool isDue = component && component->m_enableRan && !component->m_started;
+            const bool isDue = component && component->m_isEffectivelyEnabled && !component->m_started;
             if (!isDue) continue;
 
             component->m_started = true;
@@ -305,11 +315,11 @@ void Lifecycle::RunStarts() {
 
 /// Calls `call` for all components that override this kind of frame callback.
 template <typename Call>
-void Lifecycle::Run(StepKind kind, Call&& call) {
+void Lifecycle::RunFrameCallbacks(CallbackKind kind, Call&& call) {
     constexpr size_t PrefetchDistance = 12;
     constexpr size_t CacheLine = 64;
 
-    StepList& list = m_lists[kind];
+    CallbackList& list = m_callbackLists[kind];
     if (list.holes > 0) RemoveHoles(kind);
 
     // Components that are added during this run get their first call in the next one.
@@ -337,20 +347,20 @@ void Lifecycle::Run(StepKind kind, Call&& call) {
 }
 
 void Lifecycle::RunFixedSteps() {
-    Run(FixedSteps, [](Component& component) { component.OnFixedStep(); });
+    RunFrameCallbacks(FixedSteps, [](Component& component) { component.OnFixedStep(); });
 }
 void Lifecycle::RunFrames() {
-    Run(Frames, [](Component& component) { component.OnFrame(); });
+    RunFrameCallbacks(Frames, [](Component& component) { component.OnFrame(); });
 }
 void Lifecycle::RunAfterFrames() {
-    Run(AfterFrames, [](Component& component) { component.OnAfterFrame(); });
+    RunFrameCallbacks(AfterFrames, [](Component& component) { component.OnAfterFrame(); });
 }
 
-void Lifecycle::RemoveHoles(StepKind kind) {
-    StepList& list = m_lists[kind];
+void Lifecycle::RemoveHoles(CallbackKind kind) {
+    CallbackList& list = m_callbackLists[kind];
     std::erase(list.components, nullptr);
     for (size_t i = 0; i < list.components.size(); ++i)
-        list.components[i]->m_stepIndices[kind] = static_cast<uint32_t>(i);
+        list.components[i]->m_callbackIndices[kind] = static_cast<uint32_t>(i);
     list.holes = 0;
 }
 

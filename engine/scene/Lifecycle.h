@@ -47,7 +47,7 @@ public:
         boost::container::small_vector<Ref<Component>, 8> components(object.m_components.begin(),
                                                                      object.m_components.end());
         for (const Ref<Component>& component : components) {
-            const bool isEnabled = component && component->m_enableRan;
+            const bool isEnabled = component && component->m_isEffectivelyEnabled;
             if (!isEnabled) continue;
             auto* listener = dynamic_cast<Interface*>(component.Get());
             if (listener) CatchAndLog(component->Type().Name(), [&] { (listener->*event)(args...); });
@@ -65,12 +65,12 @@ public:
 private:
     /// Components whose callbacks are due. A Ref becomes null if an earlier callback destroys its component.
     using DueComponents = std::vector<Ref<Component>>;
-    enum StepKind { Frames, FixedSteps, AfterFrames, StepKinds };
+    enum CallbackKind { Frames, FixedSteps, AfterFrames, CallbackKinds };
 
     /// Components that override the same frame callback, such as OnFrame(), in the order in which they were
     /// added. A removed component leaves a hole, which is a null in `components`, until the next run of these
     /// callbacks.
-    struct StepList {
+    struct CallbackList {
         std::vector<Component*> components;
         size_t holes = 0;
     };
@@ -87,16 +87,16 @@ private:
     void QueueForDeletion(Component& component);
     static void SortByCreation(DueComponents& components);
     template <typename Call>
-    void Run(StepKind kind, Call&& call);
-    void RemoveHoles(StepKind kind);
+    void RunFrameCallbacks(CallbackKind kind, Call&& call);
+    void RemoveHoles(CallbackKind kind);
 
-    StepList m_lists[StepKinds];
+    CallbackList m_callbackLists[CallbackKinds];
     /// Enabled components that wait for their OnStarted().
-    DueComponents m_starts;
+    DueComponents m_waitingForStart;
     /// Number of components that have been created so far.
-    uint32_t m_created = 0;
-    std::vector<Component*> m_deadComponents;
-    std::vector<SceneObject*> m_deadObjects;
+    uint32_t m_createdCount = 0;
+    std::vector<Component*> m_componentsToFree;
+    std::vector<SceneObject*> m_objectsToFree;
 };
 
 }  // namespace engine

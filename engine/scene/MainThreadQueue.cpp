@@ -6,6 +6,7 @@
 namespace engine {
 
 MainThreadQueue& MainThreadQueue::Get() {
+    // Never destroyed, since other threads may outlive the application.
     static MainThreadQueue& queue = *new MainThreadQueue;
     return queue;
 }
@@ -57,7 +58,7 @@ void MainThreadQueue::Close() {
     std::vector<Delayed> delayed;
 
     std::lock_guard lock(m_mutex);
-    m_clock = nullptr;
+    m_clock = nullptr;  // from now on, Queue() drops all actions
     actions.swap(m_actions);
     delayed.swap(m_delayed);
 }

@@ -10,6 +10,7 @@ namespace engine {
 
 MessageBus& MessageBus::Get() { return Application::Get().bus; }
 
+/// Returns the topic's entry, and adds it if the topic is new.
 MessageBus::Subscribers& MessageBus::SubscribersOf(std::string_view topic) {
     const auto found = m_topics.find(topic);
     if (found != m_topics.end()) return found->second;
@@ -27,15 +28,15 @@ MessageBus::List& MessageBus::ListToModify(Subscribers& subscribers) {
     return *list;
 }
 
-/// Removes the entries for which `leaves` returns true, and returns them. Callers must finish all changes to
-/// the list before they destroy the result, since the destructor of a handler may call the bus again.
-template <typename Leaves>
-MessageBus::List MessageBus::ExtractEntries(List& list, Leaves leaves) {
-    // Move the leaving entries behind the others, then out of the list.
-    const auto firstLeaving =
-        std::stable_partition(list.begin(), list.end(), [&](const Entry& entry) { return !leaves(entry); });
-    List removed(std::make_move_iterator(firstLeaving), std::make_move_iterator(list.end()));
-    list.erase(firstLeaving, list.end());
+/// Removes the entries for which `isUnwanted` returns true, and returns them. Callers must finish all changes
+/// to the list before they destroy the result, since the destructor of a handler may call the bus again.
+template <typename IsUnwanted>
+MessageBus::List MessageBus::ExtractEntries(List& list, IsUnwanted isUnwanted) {
+    // Move the unwanted entries behind the others, then out of the list.
+    const auto firstUnwanted = std::stable_partition(list.begin(), list.end(),
+                                                     [&](const Entry& entry) { return !isUnwanted(entry); });
+    List removed(std::make_move_iterator(firstUnwanted), std::make_move_iterator(list.end()));
+    list.erase(firstUnwanted, list.end());
     return removed;
 }
 
@@ -59,9 +60,9 @@ void MessageBus::Add(std::string_view topic, std::shared_ptr<const Listener> lis
     Subscribers& subscribers = SubscribersOf(topic);
     List& list = ListToModify(subscribers);
 
-    // Before the list grows, remove the handlers whose owners are destroyed. On a topic without posts,
-    // nothing else does that.
-    List removed;  // destroyed at the end of this function, when the list is complete
+    // Before the list grows, remove the handlers whose owners are destroyed. On a topic without posts, they
+    // might stay for ever otherwise.
+    List removed;  // destroyed last, since the destructor of a handler may call the bus again
     const bool wouldGrow = list.size() == list.capacity();
     if (wouldGrow)
         removed = ExtractEntries(list, [](const Entry& entry) { return entry.listener->Expired(); });
@@ -70,10 +71,11 @@ void MessageBus::Add(std::string_view topic, std::shared_ptr<const Listener> lis
                                     [&](const Entry& entry) { return entry.listener->Equals(*listener); });
     const bool isNew = found == list.end();
     if (isNew) {
-        list.push_back({.listener = std::move(listener), .filter = std::move(filter), .active = immediate});
+        list.push_back(
+            {.listener = std::move(listener), .filter = std::move(filter), .getsMessages = immediate});
     } else {
-        found->leaving = false;
-        if (immediate) found->active = true;
+        found->willBeRemoved = false;
+        if (immediate) found->getsMessages = true;
         found->filter = std::move(filter);
     }
     if (!immediate) MarkChanged(subscribers);
@@ -84,7 +86,7 @@ void MessageBus::Remove(std::string_view topic, const Listener& listener, bool i
     List& list = ListToModify(subscribers);
     const auto isListener = [&](const Entry& entry) { return entry.listener->Equals(listener); };
     if (immediate) {
-        // The handler is destroyed at the end of this block, when the list is complete.
+        // `removed` is destroyed last, since the destructor of a handler may call the bus again.
         const List removed = ExtractEntries(list, isListener);
         return;
     }
@@ -92,7 +94,7 @@ void MessageBus::Remove(std::string_view topic, const Listener& listener, bool i
     // The next Update() removes the handler. Until then, it still gets messages.
     const auto found = std::find_if(list.begin(), list.end(), isListener);
     if (found == list.end()) return;
-    found->leaving = true;
+    found->willBeRemoved = true;
     MarkChanged(subscribers);
 }
 
@@ -124,11 +126,12 @@ void MessageBus::Post(std::string_view topic, Payload payload, double delay, std
 void MessageBus::Deliver(Subscribers& subscribers, const Message& message) {
     if (m_trace) m_trace(message);
 
-    // While this pointer exists, handlers that change the subscriptions change a copy of the list.
+    // Handlers may change the subscriptions. While this pointer exists, ListToModify() copies the list for
+    // such changes, so the loop isn't disturbed.
     const std::shared_ptr<const List> list = subscribers.list;
     for (const Entry& entry : *list) {
         const bool matchesFilter = entry.filter.empty() || entry.filter == message.filter;
-        if (!entry.active || !matchesFilter) continue;
+        if (!entry.getsMessages || !matchesFilter) continue;
         if (entry.listener->Expired()) {
             // The next Update() removes the handler.
             MarkChanged(subscribers);
@@ -155,17 +158,17 @@ void MessageBus::Update() {
     PostDueMessages();
 }
 
-/// Activates and removes handlers for which Subscribe() and Unsubscribe() have left that to Update().
+/// Applies the calls of Subscribe() and Unsubscribe() that weren't immediate.
 void MessageBus::ApplyChanges() {
     // The destructors of removed handlers may mark topics again. Those wait for the next Update().
     const std::vector<Subscribers*> changedTopics = std::exchange(m_changed, {});
     for (Subscribers* subscribers : changedTopics) {
         subscribers->changed = false;
         List& list = ListToModify(*subscribers);
-        for (Entry& entry : list) entry.active = true;
-        // These handlers are destroyed at the end of this pass, when the list is complete.
+        for (Entry& entry : list) entry.getsMessages = true;
+        // `removed` is destroyed last, since the destructor of a handler may call the bus again.
         const List removed = ExtractEntries(
-            list, [](const Entry& entry) { return entry.leaving || entry.listener->Expired(); });
+            list, [](const Entry& entry) { return entry.willBeRemoved || entry.listener->Expired(); });
     }
 }
 

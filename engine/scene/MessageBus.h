@@ -45,6 +45,10 @@ struct Message {
     const std::string& filter;
 };
 
+/// Argument for Subscribe() and Unsubscribe() of the message bus: the call takes effect now, not only in the next
+/// Update().
+constexpr bool Immediately = true;
+
 /// Passes messages on named topics between parts of the program that don't know each other. Main thread only.
 ///
 /// Post() without a delay calls each handler of the topic once before it returns. If a handler changes the
@@ -115,10 +119,10 @@ private:
     struct Entry {
         std::shared_ptr<const Listener> listener;
         std::string filter;
-        /// Whether the handler gets messages already. If not, the next Update() activates it.
-        bool active = false;
+        /// False for a new handler until the next Update(), unless it was subscribed immediately.
+        bool getsMessages = false;
         /// Whether the next Update() removes the handler.
-        bool leaving = false;
+        bool willBeRemoved = false;
     };
     using List = std::vector<Entry>;
     struct Subscribers {
@@ -143,8 +147,8 @@ private:
 
     Subscribers& SubscribersOf(std::string_view topic);
     static List& ListToModify(Subscribers& subscribers);
-    template <typename Leaves>
-    static List ExtractEntries(List& list, Leaves leaves);
+    template <typename IsUnwanted>
+    static List ExtractEntries(List& list, IsUnwanted isUnwanted);
     void MarkChanged(Subscribers& subscribers);
     void ApplyChanges();
     void PostDueMessages();

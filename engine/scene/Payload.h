@@ -48,9 +48,9 @@ private:
         const std::string& (*name)() = nullptr;
         /// Only for numbers: reads the value. A long double can hold the values of all other number types.
         long double (*number)(const std::any& value) = nullptr;
-        // Only for payloads that are a `std::shared_ptr`; see GetShared(). `holder` returns a copy of it,
-        // which keeps the object alive. `throwPointer` throws a plain pointer to the object.
-        std::shared_ptr<const void> (*holder)(const std::any& value) = nullptr;
+        // Only for payloads that are a `std::shared_ptr`; see GetShared(). `sharedPointer` returns a copy of
+        // it, which keeps the object alive. `throwPointer` throws a plain pointer to the object.
+        std::shared_ptr<const void> (*sharedPointer)(const std::any& value) = nullptr;
         void (*throwPointer)(const std::any& value) = nullptr;
     };
 
@@ -68,9 +68,10 @@ private:
     template <typename T>
     static constexpr Kind MakeKind(const std::shared_ptr<T>*) {
         using Pointer = std::shared_ptr<T>;
+        // GetShared() catches what `throwPointer` throws, to find out whether the object has the wanted type.
         return {
             .name = &TypeName<Pointer>,
-            .holder = [](const std::any& value) -> std::shared_ptr<const void> {
+            .sharedPointer = [](const std::any& value) -> std::shared_ptr<const void> {
                 return std::any_cast<Pointer>(value);
             },
             .throwPointer = [](const std::any& value) { throw std::any_cast<const Pointer&>(value).get(); }};
@@ -113,7 +114,7 @@ std::shared_ptr<T> Payload::GetShared() const {
     try {
         m_kind->throwPointer(m_value);
     } catch (T* object) {
-        return {m_kind->holder(m_value), object};
+        return {m_kind->sharedPointer(m_value), object};
     } catch (...) {
         // The object is no T.
     }

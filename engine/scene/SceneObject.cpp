@@ -23,6 +23,7 @@ Vector3 LocalScaleBelow(Vector3 parentScale, Vector3 worldScale) {
 
 void SceneObject::SetLayer(int layer) {
     m_layer = layer;
+    // Drawing keeps a copy of the layer, and updates it when this object is marked.
     MoveTracker::MarkForDrawing(*m_transform);
 }
 
@@ -85,8 +86,8 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorld) {
     const Vector3 worldScale = m_transform->WorldScale();
     const Quaternion worldRotation = m_transform->Rotation();
 
-    // Without a parent, the object stays in its scene. If it comes from a template, or from below an object
-    // that survives scene loads, it moves to the active scene.
+    // `sceneOfRoot` is for an object without a parent. It stays in its scene, but leaves a template or
+    // PersistentScene() for the active scene.
     const bool staysInScene = m_scene && !SurvivesSceneLoads();
     engine::Scene* sceneOfRoot = staysInScene ? m_scene : &Scenes::Get().ActiveScene();
     SceneTree::Detach(*this);
@@ -111,6 +112,8 @@ SceneObject& SceneObject::Child(size_t index) const {
     return child->Owner();
 }
 
+/// Returns the list that this object is in: its parent's children or its scene's roots. Null for the root of
+/// a template, which is in none.
 TransformList* SceneObject::Siblings() const {
     if (SceneObject* parent = Parent()) return &parent->m_transform->m_children;
     return m_scene ? &m_scene->m_roots : nullptr;
@@ -126,11 +129,13 @@ void SceneObject::SetSiblingIndex(size_t index) {
     if (!siblings) return;
     siblings->Remove(m_transform);
     siblings->Insert(m_transform, index);
+    // On a canvas, the layout and the drawing order depend on the order of the siblings.
     m_transform->OnPlaced();
     Lifecycle::NotifyChildrenChanged(Parent());
 }
 
 void SceneObject::SetName(std::string name) {
+    // The list of siblings has an index of their names.
     TransformList* siblings = Siblings();
     if (siblings) siblings->RemoveName(*m_transform);
     m_name = std::move(name);
@@ -160,6 +165,7 @@ bool SceneObject::IsWithin(const SceneObject& ancestor) const {
 }
 
 void SceneObject::SurviveSceneLoads() {
+    // Objects are always in the scene of their parent, so move the root with everything below it.
     SceneObject* root = this;
     while (root->Parent()) root = root->Parent();
 
@@ -181,6 +187,7 @@ bool SceneObject::SurvivesSceneLoads() const {
 Maybe<Component> SceneObject::AddComponent(const ComponentType& type) {
     if (m_dying) return nullptr;
     Component* component = SceneTree::NewComponent(*this, type);
+    // Components of templates get no callbacks.
     if (component && m_scene) Application::Get().GetLifecycle().OnAdded(*component);
     return component;
 }

@@ -157,8 +157,6 @@ private:
     /// in the hierarchy, so only the object's own state counts there.
     bool CountsAsActive() const { return m_scene ? m_activeInHierarchy : m_active; }
     bool CanMoveBelow(const SceneObject* parent) const;
-    /// Returns the list that this object is in: its parent's children or its scene's roots. Null for the root
-    /// of a template, which is in none.
     TransformList* Siblings() const;
 
     std::string m_name, m_tag;
@@ -170,8 +168,10 @@ private:
     bool m_activeInHierarchy = false;
     /// Whether the object's destruction has begun.
     bool m_dying = false;
-    bool m_hasListeners = false;  // whether a component is a Listener
-    bool m_survives = false;      // `survives` in scene data; used only when the scene opens
+    /// Whether a component is a Listener.
+    bool m_hasListeners = false;
+    /// `survives` in scene data: whether Scenes::Open() puts this root into PersistentScene().
+    bool m_survivesSceneLoads = false;
 };
 
 /// Copies an object and all objects below it. The source may be a template or part of a scene. The copy keeps

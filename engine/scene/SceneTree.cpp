@@ -9,12 +9,11 @@ namespace engine {
 
 // --- Data
 
-/// Builds a branch from data. BuildObject() creates all objects and components. Then ReadComponent() reads
-/// the fields and events of each pending component, since they can refer to any object of the branch.
+/// Builds a branch from data. Build() below calls its functions.
 struct SceneTree::Builder {
     const std::string& file;
     FieldReader reader;
-    std::vector<Pending> pending;
+    std::vector<UnreadComponent> unreadComponents;
 
     SceneObject* BuildObject(const JsonData& data) {
         if (!data.IsObject()) throw JsonError(file + ": expected an object");
@@ -70,12 +69,12 @@ struct SceneTree::Builder {
     }
 
     void ReadSettings(SceneObject& object, const JsonData& data) {
-        // If the data leaves out a value, keep the value of the template or the new object. "survives" is an
-        // exception: it's never taken from a template.
+        // Values that are missing in the data stay as they are in the template or the new object. Only
+        // "survives", which keeps a root object when another scene is loaded, must stand in the data itself.
         object.m_active = data.GetValue("active", object.m_active);
-        object.m_survives = data.GetValue("survives", false);
+        object.m_survivesSceneLoads = data.GetValue("survives", false);
         object.SetTag(data.GetValue("tag", object.Tag()));
-        if (const std::string id = data.GetValue("id", ""); !id.empty()) reader.m_objects[id] = &object;
+        if (const std::string id = data.GetValue("id", ""); !id.empty()) reader.m_objectsById[id] = &object;
         ReadLayer(object, data);
         ReadVector(object, data, "position", &engine::Transform::SetLocalPosition);
         ReadVector(object, data, "euler", &engine::Transform::SetLocalEuler);
@@ -118,11 +117,11 @@ struct SceneTree::Builder {
         if (!component) return;
 
         component->m_enabled = data.GetValue("enabled", true);
-        if (const std::string id = data.GetValue("id", ""); !id.empty()) reader.m_objects[id] = component;
-        pending.push_back({component, &data});
+        if (const std::string id = data.GetValue("id", ""); !id.empty()) reader.m_objectsById[id] = component;
+        unreadComponents.push_back({component, &data});
     }
 
-    void ReadComponent(const Pending& entry) {
+    void ReadComponent(const UnreadComponent& entry) {
         if (const JsonData* fields = entry.data->GetValue("fields")) ReadFields(*entry.component, *fields);
         if (const JsonData* events = entry.data->GetValue("events")) ReadEvents(*entry.component, *events);
     }
@@ -132,7 +131,7 @@ struct SceneTree::Builder {
         void* wholeObject = dynamic_cast<void*>(&component);
         const std::vector<std::string> errors =
             reader.ReadFields(wholeObject, component.Type().Fields(), fields);
-        for (const std::string& error : errors) LogDamage(component, error);
+        for (const std::string& error : errors) LogDataError(component, error);
     }
 
     void ReadEvents(Component& component, const JsonData& events) {
@@ -141,15 +140,15 @@ struct SceneTree::Builder {
                 try {
                     Bind(component, name, call);
                 } catch (const std::exception& error) {
-                    LogDamage(component, name + ": " + error.what());
+                    LogDataError(component, name + ": " + error.what());
                 }
             }
         }
     }
 
-    /// `damage` begins with the name of the damaged field or event.
-    void LogDamage(const Component& component, const std::string& damage) {
-        LogError("{0}: \"{1}\" {2}.{3}", file, component.Owner().Name(), component.Type().Name(), damage);
+    /// Logs an error in the component's data. `error` begins with the name of the field or event.
+    void LogDataError(const Component& component, const std::string& error) {
+        LogError("{0}: \"{1}\" {2}.{3}", file, component.Owner().Name(), component.Type().Name(), error);
     }
 
     /// Makes the component's event call a function of another component, as `call` describes it.
@@ -178,18 +177,18 @@ struct SceneTree::Builder {
 SceneObject* SceneTree::Build(const JsonData& data, const std::string& file) {
     Builder builder{file, {}, {}};
     SceneObject* object = builder.BuildObject(data);
-    for (const Pending& entry : builder.pending) builder.ReadComponent(entry);
+    // Fields and events can refer to any object of the branch, so read them when all objects exist.
+    for (const UnreadComponent& entry : builder.unreadComponents) builder.ReadComponent(entry);
     return object;
 }
 
 // --- Copies
 
-/// Copies a branch. CopyObject() copies all objects and creates their components. The components' settings
-/// and event bindings follow when all copies exist, since they can refer to any object of the branch.
+/// Copies a branch. Copy() below calls its functions.
 struct SceneTree::Copier {
     CopyMap map;
     /// Each copied component, with its copy.
-    std::vector<std::pair<const Component*, Component*>> components;
+    std::vector<std::pair<const Component*, Component*>> copiedComponents;
 
     SceneObject* CopyObject(const SceneObject& original) {
         const engine::Transform& transform = original.Transform();
@@ -199,7 +198,7 @@ struct SceneTree::Copier {
         copy->m_layer = original.m_layer;
         copy->m_active = original.m_active;
         CopyPose(transform, copy->Transform());
-        // The map's keys are pointers as references hold them, which aren't const.
+        // The map is for redirecting references to the copies. Its keys aren't const, as in references.
         map.m_copies[const_cast<SceneObject*>(&original)] = copy;
 
         CopyComponents(original, *copy);
@@ -215,11 +214,11 @@ struct SceneTree::Copier {
         to.SetLocalRotation(from.LocalRotation());
         // SetLocalRotation() has discarded the Euler angles, but the copy must return the same ones.
         to.m_euler = from.m_euler;
-        to.m_eulerKnown = from.m_eulerKnown;
+        to.m_isEulerCurrent = from.m_isEulerCurrent;
         to.SetLocalScale(from.LocalScale());
     }
 
-    /// Adds components of the same types to `copy`, still without their settings.
+    /// Adds components of the same types to `copy`. Their settings follow when all objects are copied.
     void CopyComponents(const SceneObject& original, SceneObject& copy) {
         for (Component* component : original.m_components) {
             const bool isTransform = component == &original.Transform();
@@ -227,13 +226,14 @@ struct SceneTree::Copier {
             if (!added) continue;
             added->m_enabled = component->m_enabled;
             map.m_copies[component] = added;
-            components.emplace_back(component, added);
+            copiedComponents.emplace_back(component, added);
         }
     }
 
     void CopyBindings(const Component& from, Component& to) const {
         if (!from.m_bindings) return;
         for (EventBinding binding : *from.m_bindings) {
+            // If the target was copied, too, call its copy. Other targets stay the same.
             if (Component* target = binding.target.Get())
                 binding.target = dynamic_cast<Component*>(map.FindCopy(target));
             Builder::AddBinding(to, std::move(binding));
@@ -244,8 +244,9 @@ struct SceneTree::Copier {
 SceneObject* SceneTree::Copy(const SceneObject& source) {
     Copier copier;
     SceneObject* copy = copier.CopyObject(source);
-    for (const auto& [from, to] : copier.components) from->Type().CopySettings(*from, *to, copier.map);
-    for (const auto& [from, to] : copier.components) copier.CopyBindings(*from, *to);
+    // Settings and event bindings can refer to any object of the branch, so copy them when all copies exist.
+    for (const auto& [from, to] : copier.copiedComponents) from->Type().CopySettings(*from, *to, copier.map);
+    for (const auto& [from, to] : copier.copiedComponents) copier.CopyBindings(*from, *to);
     return copy;
 }
 
@@ -261,6 +262,7 @@ SceneObject* Instantiate(const SceneObject& source, SceneObject* parent) {
 
 SceneObject* SceneTree::NewObject(std::string name, bool rectangle) {
     auto* object = new SceneObject(std::move(name));
+    // Objects on a canvas have a RectangleTransform instead of a plain Transform.
     const ComponentType& type = rectangle ? SceneObject::RectangleType() : ComponentType::Of<Transform>();
     object->m_transform = static_cast<Transform*>(NewComponent(*object, type));
     return object;
@@ -290,10 +292,10 @@ void SceneTree::LinkToParent(SceneObject& object, SceneObject* parent, Scene* sc
     SetScene(object, parent ? parent->m_scene : scene);
     transform.RaiseBranchVersionsAbove();
 
-    // Invalidate() reports a move only if the world matrix wasn't out of date before. A new parent always
-    // counts as a move.
+    // A new parent always counts as a move. InvalidateWorldMatrix() reports a move only if the matrix wasn't
+    // out of date before.
     transform.m_stale = false;
-    transform.Invalidate();
+    transform.InvalidateWorldMatrix();
     transform.OnPlaced();
 }
 

@@ -39,8 +39,8 @@ public:
     static void Free(SceneObject& object);
 
 private:
-    /// A component that is built, but whose data hasn't been read yet.
-    struct Pending {
+    /// A component that is built, but whose fields and events haven't been read from its data yet.
+    struct UnreadComponent {
         Component* component;
         const JsonData* data;
     };

@@ -8,6 +8,8 @@
 namespace engine {
 
 Scenes::Scenes() {
+    // The first scene holds the objects that survive scene loads. The second one is active until a scene is
+    // opened.
     m_scenes.push_back(std::make_unique<Scene>("Kept"));
     m_scenes.push_back(std::make_unique<Scene>(""));
     m_persistent = m_scenes[0].get();
@@ -57,7 +59,7 @@ Scene& Scenes::Open(const std::string& name, Template& content, SceneMode mode) 
     while (content.Root().ChildCount() > 0) {
         SceneObject& root = content.Root().Child(0);
         SceneTree::Detach(root);
-        SceneTree::LinkToParent(root, nullptr, root.m_survives ? m_persistent : &scene);
+        SceneTree::LinkToParent(root, /*parent=*/nullptr, root.m_survivesSceneLoads ? m_persistent : &scene);
         roots.push_back(&root);
     }
     Application::Get().GetLifecycle().Activate(roots);

@@ -149,8 +149,8 @@ struct TaskRecord {
     /// Whether the task's code is running right now.
     bool isExecuting = false;
     bool stopped = false;
-    /// Whether a list of the scheduler contains this record.
-    bool listed = false;
+    /// Whether a list of the scheduler contains this record. It does while the task waits.
+    bool isInList = false;
     /// Number of TaskHandles to this record.
     uint32_t handleCount = 0;
     // What the task waits for, depending on `wait`. `deadline` is in game time.
@@ -158,8 +158,9 @@ struct TaskRecord {
     WaitStep* step = nullptr;
     std::function<bool()>* condition = nullptr;
     TaskScheduler* scheduler = nullptr;
-    Component* host = nullptr;
-    /// Neighbours in the list of the host's running tasks.
+    /// The component that has started the task.
+    Component* component = nullptr;
+    /// Neighbours in the list of the component's running tasks.
     TaskRecord *previous = nullptr, *next = nullptr;
 };
 
@@ -187,6 +188,7 @@ struct SuspendForStep {
     bool await_ready() const { return step && step->IsOver(); }
     template <typename P>
     void await_suspend(std::coroutine_handle<P> task) {
+        // Without a step, wait for the next frame.
         const TaskRecord::Wait wait = step ? TaskRecord::Wait::Step : TaskRecord::Wait::Frame;
         TaskRecord& record = task.promise().SetWait(task, wait);
         record.step = step.get();
@@ -221,7 +223,8 @@ struct AwaitTask {
     bool await_ready() const { return !task.m_handle; }
     template <typename P>
     std::coroutine_handle<> await_suspend(std::coroutine_handle<P> caller) {
-        // Continue with the inner task at once. When it ends, it resumes the caller.
+        // Continue with the inner task at once. When it ends, it resumes the caller. Both share one record,
+        // which tells the scheduler which of them to resume.
         detail::PromiseOf<T>& inner = task.m_handle.promise();
         inner.record = caller.promise().record;
         inner.caller = caller;

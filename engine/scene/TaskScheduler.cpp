@@ -9,9 +9,9 @@
 namespace engine {
 
 TaskScheduler::~TaskScheduler() {
-    for (List* list : {&m_waiting, &m_frameEnd}) {
+    for (List* list : {&m_waiting, &m_waitingForFrameEnd}) {
         for (TaskRecord* record : *list) {
-            record->listed = false;
+            record->isInList = false;
             // A task that was stopped while it waited has left only its record.
             const bool hasEnded = !record->outermost;
             if (hasEnded)
@@ -32,40 +32,41 @@ TaskScheduler::~TaskScheduler() {
         return;
     }
 
-    // The task has only set the number of seconds that it waits.
+    // So far, `deadline` is only the number of seconds in `co_await Seconds()`.
     if (record.wait == TaskRecord::Wait::Time) record.deadline += m_clock.Time();
 
-    List& list = record.wait == TaskRecord::Wait::FrameEnd ? m_frameEnd : m_waiting;
-    record.listed = true;
+    List& list = record.wait == TaskRecord::Wait::FrameEnd ? m_waitingForFrameEnd : m_waiting;
+    record.isInList = true;
     list.push_back(&record);
 }
 
-void TaskScheduler::AddToHost(TaskRecord& record) {
-    Component& host = *record.host;
-    record.next = host.m_tasks;
-    if (host.m_tasks) host.m_tasks->previous = &record;
-    host.m_tasks = &record;
+/// Adds the task to the front of its component's list of running tasks.
+void TaskScheduler::AddToComponent(TaskRecord& record) {
+    Component& component = *record.component;
+    record.next = component.m_tasks;
+    if (component.m_tasks) component.m_tasks->previous = &record;
+    component.m_tasks = &record;
 }
 
-void TaskScheduler::RemoveFromHost(TaskRecord& record) {
+void TaskScheduler::RemoveFromComponent(TaskRecord& record) {
     if (record.previous)
         record.previous->next = record.next;
     else
-        record.host->m_tasks = record.next;
+        record.component->m_tasks = record.next;
     if (record.next) record.next->previous = record.previous;
 }
 
-TaskHandle TaskScheduler::Start(Component& host, Task<> task) {
+TaskHandle TaskScheduler::Start(Component& component, Task<> task) {
     if (!task) return {};
-    if (!host.Owner().ActiveInHierarchy()) {
-        LogError("Can't start a task on \"{0}\", because the object is inactive", host.Owner().Name());
+    if (!component.Owner().ActiveInHierarchy()) {
+        LogError("Can't start a task on \"{0}\", because the object is inactive", component.Owner().Name());
         return {};
     }
 
     auto* record = new TaskRecord;
     record->scheduler = this;
-    record->host = &host;
-    AddToHost(*record);
+    record->component = &component;
+    AddToComponent(*record);
     // From now on, the record owns the coroutine.
     record->outermost = std::exchange(task.m_handle, nullptr);
     record->outermost.promise().record = record;
@@ -77,7 +78,7 @@ TaskHandle TaskScheduler::Start(Component& host, Task<> task) {
 }
 
 void TaskScheduler::End(TaskRecord& record) {
-    // Otherwise the task was stopped while its code ran, and has reached its next wait without an exception.
+    // A task that was stopped while its code ran also ends here, at its next wait. It hasn't thrown anything.
     const bool ranToEnd = record.outermost.done();
     if (ranToEnd) LogTaskError(record);
     DestroyCoroutine(record);
@@ -88,7 +89,7 @@ void TaskScheduler::LogTaskError(const TaskRecord& record) {
     const std::exception_ptr error = record.outermost.promise().error;
     if (!error) return;
     const std::string where =
-        Format("Task of {0} on \"{1}\"", record.host->Type().Name(), record.host->Owner().Name());
+        Format("Task of {0} on \"{1}\"", record.component->Type().Name(), record.component->Owner().Name());
     CatchAndLog(where, [&] { std::rethrow_exception(error); });
 }
 
@@ -98,14 +99,14 @@ void TaskScheduler::DestroyCoroutine(TaskRecord& record) {
     if (!record.outermost) return;
     const TaskHandle keep(&record);  // the coroutine may hold the last handle to itself
     record.stopped = true;
-    RemoveFromHost(record);
+    RemoveFromComponent(record);
     const auto coroutine = std::exchange(record.outermost, nullptr);
     coroutine.destroy();
 }
 
 void TaskScheduler::DeleteIfUnused(TaskRecord& record) {
     const bool hasEnded = !record.outermost;
-    if (hasEnded && !record.listed && record.handleCount == 0) delete &record;
+    if (hasEnded && !record.isInList && record.handleCount == 0) delete &record;
 }
 
 void TaskScheduler::Stop(TaskRecord& record) {
@@ -116,17 +117,18 @@ void TaskScheduler::Stop(TaskRecord& record) {
 
 /// Returns the first of the component's tasks that isn't stopped, or null. A task that was stopped while its
 /// code runs stays in the list until its next wait.
-TaskRecord* TaskScheduler::FindUnstopped(const Component& host) {
-    TaskRecord* record = host.m_tasks;
+TaskRecord* TaskScheduler::FindUnstopped(const Component& component) {
+    TaskRecord* record = component.m_tasks;
     while (record && record->stopped) record = record->next;
     return record;
 }
 
-void TaskScheduler::StopAll(Component& host) {
+void TaskScheduler::StopAll(Component& component) {
     // Search again after each task: stopping one may end or start others.
-    while (TaskRecord* record = FindUnstopped(host)) Stop(*record);
+    while (TaskRecord* record = FindUnstopped(component)) Stop(*record);
 }
 
+/// Returns whether the event that the task waits for has occurred.
 bool TaskScheduler::IsDue(const TaskRecord& record) const {
     switch (record.wait) {
         case TaskRecord::Wait::Time:
@@ -158,7 +160,7 @@ void TaskScheduler::Update() {
         TaskRecord* record = m_running[i];
         const bool hasEnded = !record->outermost;
         if (hasEnded) {
-            record->listed = false;
+            record->isInList = false;
             DeleteIfUnused(*record);
             continue;
         }
@@ -169,7 +171,7 @@ void TaskScheduler::Update() {
             const bool succeeded = CatchAndLog("Task condition", [&] { isDue = IsDue(*record); });
             if (!succeeded) {
                 // There is no way to know when the task may go on, so end it.
-                record->listed = false;
+                record->isInList = false;
                 DestroyCoroutine(*record);
                 continue;
             }
@@ -178,7 +180,7 @@ void TaskScheduler::Update() {
         // The condition may have stopped its own task. The next Update() then removes the record.
         const bool canResume = isDue && record->outermost;
         if (canResume) {
-            record->listed = false;
+            record->isInList = false;
             Resume(*record);
         } else {
             m_running[kept] = record;
@@ -197,9 +199,10 @@ void TaskScheduler::Update() {
 }
 
 void TaskScheduler::ResumeFrameEndTasks() {
-    m_running.swap(m_frameEnd);
+    // Tasks that wait for the end of the next frame are added to `m_waitingForFrameEnd`, which is empty now.
+    m_running.swap(m_waitingForFrameEnd);
     for (TaskRecord* record : m_running) {
-        record->listed = false;
+        record->isInList = false;
         // A task that was stopped while it waited has left only its record.
         const bool hasEnded = !record->outermost;
         if (hasEnded)

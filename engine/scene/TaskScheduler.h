@@ -14,20 +14,22 @@ public:
     explicit TaskScheduler(const Clock& clock) : m_clock(clock) {}
     ~TaskScheduler();
 
-    TaskHandle Start(Component& host, Task<> task);
+    /// Runs the task to its first wait. Returns a null handle if there is no task, or if the component's
+    /// object is inactive: such objects run no tasks.
+    TaskHandle Start(Component& component, Task<> task);
     /// The next two functions are called once a frame. ResumeFrameEndTasks() resumes the tasks that wait for
     /// the end of the frame, Update() all others.
     void Update();
     void ResumeFrameEndTasks();
-    void StopAll(Component& host);
+    void StopAll(Component& component);
 
 private:
     friend class TaskHandle;
     using List = std::vector<TaskRecord*>;
 
-    static void AddToHost(TaskRecord& record);
-    static void RemoveFromHost(TaskRecord& record);
-    static TaskRecord* FindUnstopped(const Component& host);
+    static void AddToComponent(TaskRecord& record);
+    static void RemoveFromComponent(TaskRecord& record);
+    static TaskRecord* FindUnstopped(const Component& component);
     void Resume(TaskRecord& record);
     void End(TaskRecord& record);
     static void LogTaskError(const TaskRecord& record);
@@ -39,7 +41,7 @@ private:
     const Clock& m_clock;
     /// Tasks that Update() resumes, and those that ResumeFrameEndTasks() resumes, in the order in which they
     /// suspended.
-    List m_waiting, m_frameEnd;
+    List m_waiting, m_waitingForFrameEnd;
     /// The tasks that one of these functions is going through; empty at other times.
     List m_running;
 };

@@ -33,7 +33,7 @@ struct TransformList::Names {
         if (isOnlyOne)
             entry.first = &transform;
         else if (!isLast)
-            entry.first = nullptr;  // `transform` may come before the known first one
+            entry.first = nullptr;  // FirstNamed() searches again, since `transform` may now be the first
     }
     void Remove(Transform& transform) {
         const auto found = entries.find(transform.Owner().Name());
@@ -42,7 +42,7 @@ struct TransformList::Names {
         if (entry.count == 0)
             entries.erase(found);
         else if (entry.first == &transform)
-            entry.first = nullptr;
+            entry.first = nullptr;  // FirstNamed() finds the new first one
     }
 };
 
@@ -63,7 +63,7 @@ Transform* TransformList::FirstNamed(std::string_view name) const {
 
     // Search short lists without the index of names.
     constexpr size_t LongestWithoutIndex = 32;
-    if (m_list->count <= LongestWithoutIndex) return FindFrom(m_list->first, name);
+    if (m_list->count <= LongestWithoutIndex) return FindFrom(m_list->firstUsed, name);
 
     if (!m_list->names) {
         m_list->names = std::make_unique<Names>();
@@ -74,7 +74,7 @@ Transform* TransformList::FirstNamed(std::string_view name) const {
 
     Names::Entry& entry = found->second;
     // When transforms are inserted or removed, the index forgets which one comes first.
-    if (!entry.first) entry.first = FindFrom(m_list->first, name);
+    if (!entry.first) entry.first = FindFrom(m_list->firstUsed, name);
     return entry.first;
 }
 
@@ -94,20 +94,22 @@ void TransformList::AddName(Transform& transform) {
 
 Transform* TransformList::At(size_t index) const {
     if (index >= Count()) return nullptr;
-    // Holes before `first` don't matter here.
-    const bool hasHoles = m_list->count != m_list->slots.size() - m_list->first;
+    // `index` counts from the first used slot, so only holes after it matter.
+    const bool hasHoles = m_list->count != m_list->slots.size() - m_list->firstUsed;
     if (hasHoles) RemoveHoles();
-    return m_list->slots[m_list->first + index];
+    return m_list->slots[m_list->firstUsed + index];
 }
 
-void TransformList::Link(Transform& transform) {
+/// Adds the transform to the linked list of FirstLink(). That has no order, but is faster to walk than the
+/// slots.
+void TransformList::AddToUnorderedList(Transform& transform) {
     transform.m_previousLink = nullptr;
     transform.m_nextLink = m_firstLink;
     if (m_firstLink) m_firstLink->m_previousLink = &transform;
     m_firstLink = &transform;
 }
 
-void TransformList::Unlink(Transform& transform) {
+void TransformList::RemoveFromUnorderedList(Transform& transform) {
     Transform* previous = transform.m_previousLink;
     Transform* next = transform.m_nextLink;
     if (previous)
@@ -118,7 +120,7 @@ void TransformList::Unlink(Transform& transform) {
 }
 
 void TransformList::Add(Transform* transform) {
-    Link(*transform);
+    AddToUnorderedList(*transform);
     if (!m_list) m_list = std::make_unique<List>();
     transform->m_slot = static_cast<uint32_t>(m_list->slots.size());
     m_list->slots.push_back(transform);
@@ -128,7 +130,7 @@ void TransformList::Add(Transform* transform) {
 
 void TransformList::Insert(Transform* transform, size_t index) {
     Add(transform);
-    // Add() has entered the name as that of the last transform. Enter it again without this assumption.
+    // Add() has entered the transform as the last one with its name, which may be wrong. Enter it again.
     RemoveName(*transform);
     AddName(*transform);
 
@@ -141,20 +143,21 @@ void TransformList::Insert(Transform* transform, size_t index) {
 }
 
 void TransformList::Remove(Transform* transform) {
-    Unlink(*transform);
+    RemoveFromUnorderedList(*transform);
     RemoveName(*transform);
 
+    // Leave a hole. Closing it would mean to move all transforms after it.
     List& list = *m_list;
     list.slots[transform->m_slot] = nullptr;
     --list.count;
 
     // Skip the holes at the start, and remove those at the end.
-    while (list.first < list.slots.size() && !list.slots[list.first]) ++list.first;
-    while (list.slots.size() > list.first && !list.slots.back()) list.slots.pop_back();
+    while (list.firstUsed < list.slots.size() && !list.slots[list.firstUsed]) ++list.firstUsed;
+    while (list.slots.size() > list.firstUsed && !list.slots.back()) list.slots.pop_back();
 
     if (list.count == 0) {
         list.slots.clear();
-        list.first = 0;
+        list.firstUsed = 0;
     }
 }
 
@@ -165,7 +168,7 @@ size_t TransformList::IndexOf(const Transform* transform) const {
 }
 
 void TransformList::RemoveHoles() const {
-    m_list->first = 0;
+    m_list->firstUsed = 0;
     const bool hasHoles = m_list->count != m_list->slots.size();
     if (!hasHoles) return;
     std::erase(m_list->slots, nullptr);
@@ -180,15 +183,16 @@ namespace {
 /// even in memory that was freed before, so iterating over many of them is fast.
 class TransformPool {
 public:
+    /// Returns memory for one transform.
     void* Allocate() {
         // Find the next free place in this block, or choose another block.
-        while (m_word < Words && m_block->free[m_word] == 0) ++m_word;
+        while (m_word < Words && m_block->freeBits[m_word] == 0) ++m_word;
         if (m_word == Words) ChooseBlock();
 
         // Take the first free place of the word, and clear its bit, which is the lowest one that is set.
-        uint64_t& free = m_block->free[m_word];
-        const size_t place = m_word * 64 + static_cast<size_t>(std::countr_zero(free));
-        free &= free - 1;
+        uint64_t& freeBits = m_block->freeBits[m_word];
+        const size_t place = m_word * 64 + static_cast<size_t>(std::countr_zero(freeBits));
+        freeBits &= freeBits - 1;
         --m_block->freeCount;
         return m_block->places[place].bytes;
     }
@@ -198,7 +202,7 @@ public:
         Block* block = reinterpret_cast<Block*>(address & ~(BlockBytes - 1));
 
         const size_t place = static_cast<size_t>(static_cast<Place*>(memory) - block->places);
-        block->free[place / 64] |= 1ull << place % 64;
+        block->freeBits[place / 64] |= 1ull << place % 64;
         ++block->freeCount;
     }
 
@@ -209,11 +213,11 @@ private:
     };
     /// Blocks have the size of a huge page. Small pages would cause many TLB misses in walks over transforms.
     static constexpr size_t BlockBytes = 2 << 20;
-    /// Number of 64-bit words in Block::free. The subtraction leaves space for the block's other members.
+    /// Number of 64-bit words in Block::freeBits. The subtraction leaves space for the block's other members.
     static constexpr size_t Words = BlockBytes / sizeof(Place) / 64 - 1;
     struct Block {
         /// One bit for each place, set if the place is free.
-        uint64_t free[Words];
+        uint64_t freeBits[Words];
         size_t freeCount;
         Place places[Words * 64];
     };
@@ -226,28 +230,30 @@ private:
         const bool hasFreePlace = emptiest != m_blocks.end() && (*emptiest)->freeCount > 0;
         m_block = hasFreePlace ? *emptiest : AddBlock();
 
+        // Go to the first word with a free place.
         m_word = 0;
-        while (m_block->free[m_word] == 0) ++m_word;
+        while (m_block->freeBits[m_word] == 0) ++m_word;
     }
     Block* AddBlock() {
         void* memory = std::aligned_alloc(BlockBytes, BlockBytes);
         if (!memory) throw std::bad_alloc();
-        madvise(memory, BlockBytes, MADV_HUGEPAGE);
+        madvise(memory, BlockBytes, MADV_HUGEPAGE);  // see BlockBytes
         Block* block = static_cast<Block*>(memory);
         constexpr uint64_t AllFree = ~0ull;
-        std::ranges::fill(block->free, AllFree);
+        std::ranges::fill(block->freeBits, AllFree);
         block->freeCount = Words * 64;
         m_blocks.push_back(block);
         return block;
     }
 
     std::vector<Block*> m_blocks;
-    /// `m_block`, `m_word`: position of the last allocation, as a block and an index in its `free`. Memory
-    /// that is freed at an earlier position is reused only when the block is chosen again.
+    /// `m_block`, `m_word`: position of the last allocation, as a block and an index in its `freeBits`.
+    /// Memory that is freed at an earlier position is reused only when the block is chosen again.
     Block* m_block = nullptr;
     size_t m_word = Words;
 };
 
+/// Returns the pool, which is never destroyed, so that transforms can be created until the process ends.
 TransformPool& Pool() {
     static TransformPool& pool = *new TransformPool;
     return pool;
@@ -255,13 +261,15 @@ TransformPool& Pool() {
 
 }  // namespace
 
-// The pool is only for plain transforms; subclasses are larger.
+// The pool is only for plain transforms. Subclasses are larger.
 void* Transform::operator new(size_t size) {
-    return size == sizeof(Transform) ? Pool().Allocate() : ::operator new(size);
+    const bool isPlainTransform = size == sizeof(Transform);
+    return isPlainTransform ? Pool().Allocate() : ::operator new(size);
 }
 
 void Transform::operator delete(void* memory, size_t size) {
-    if (size == sizeof(Transform))
+    const bool isPlainTransform = size == sizeof(Transform);
+    if (isPlainTransform)
         TransformPool::Release(memory);
     else
         ::operator delete(memory);
@@ -276,14 +284,14 @@ void Transform::MarkBranchStale() {
     if (m_physicsListens) MoveTracker::MovedForPhysics().emplace_back(this);
     MoveTracker::MarkForDrawing(*this);
     for (Transform* child = m_children.FirstLink(); child; child = child->m_nextLink) {
-        // Only transforms that have called EnableOnMoved() get OnMoved(). If there are several in a row, only
-        // the highest one gets it, and handles those below.
+        // OnMoved() also handles the transforms below. So call the child's only if this transform has none.
         const bool mustNotify = child->m_callsOnMoved && !m_callsOnMoved;
         if (mustNotify) child->OnMoved();
         child->MarkMoved();  // continues with the transforms below the child
     }
 }
 
+// The next two lists are never destroyed, since transforms may report to them until the process ends.
 std::vector<Ref<Transform>>& MoveTracker::MovedForPhysics() {
     static auto& moved = *new std::vector<Ref<Transform>>;
     return moved;
@@ -297,7 +305,7 @@ std::vector<uint32_t>& MoveTracker::MovedForDrawing() {
 void Transform::UpdateWorldMatrix() const {
     const Matrix local = Matrix::Compose(m_position, m_rotation, m_scale);
     if (m_parent)
-        Combine(m_parent->WorldMatrix(), local, m_world);
+        Combine(m_parent->WorldMatrix(), local, m_world);  // the product, but faster than operator*
     else
         m_world = local;
     m_stale = false;
@@ -305,36 +313,37 @@ void Transform::UpdateWorldMatrix() const {
 
 void Transform::SetLocalRotation(const Quaternion& rotation) {
     m_rotation = rotation;
-    m_eulerKnown = false;
-    Invalidate();
+    m_isEulerCurrent = false;
+    InvalidateWorldMatrix();
 }
 
 Vector3 Transform::LocalEuler() const {
-    if (!m_eulerKnown) {
+    if (!m_isEulerCurrent) {
         m_euler = m_rotation.EulerAngles();
-        m_eulerKnown = true;
+        m_isEulerCurrent = true;
     }
+    // SetLocalEuler() also accepts angles below 0 or above 360 degrees.
     return WrapDegrees(m_euler);
 }
 
 void Transform::SetLocalEuler(Vector3 degrees) {
     m_rotation = Quaternion::Euler(degrees);
     m_euler = degrees;
-    m_eulerKnown = true;
-    Invalidate();
+    m_isEulerCurrent = true;
+    InvalidateWorldMatrix();
 }
 
 void Transform::SetLocalScale(Vector3 scale) {
     m_scale = scale;
-    Invalidate();
+    InvalidateWorldMatrix();
 }
 
 void Transform::SetLocalPose(Vector3 position, const Quaternion& rotation, Vector3 scale) {
     m_position = position;
     m_rotation = rotation;
-    m_eulerKnown = false;
+    m_isEulerCurrent = false;
     m_scale = scale;
-    Invalidate();
+    InvalidateWorldMatrix();
 }
 
 void Transform::SetPosition(Vector3 position) {
@@ -352,11 +361,10 @@ void Transform::SetRotation(const Quaternion& rotation) {
     SetLocalRotation(m_parent ? m_parent->Rotation().Inverse() * rotation : rotation);
 }
 
-// Without a parent, the next two functions use the local angles, which are the same. The transform remembers
-// them as they were set, whereas a rotation can have several sets of angles.
 Vector3 Transform::Euler() const { return m_parent ? Rotation().EulerAngles() : LocalEuler(); }
 
 void Transform::SetEuler(Vector3 degrees) {
+    // Without a parent, set the local angles: the transform remembers these, so that Euler() returns them.
     if (m_parent)
         SetRotation(Quaternion::Euler(degrees));
     else
@@ -376,12 +384,14 @@ Vector3 Transform::WorldScale() const {
 }
 
 void Transform::SetForward(Vector3 forward) {
-    if (forward.Normalised().SquaredLength() > 0) SetRotation(Quaternion::LookRotation(forward));
+    const bool hasDirection = forward.Normalised().SquaredLength() > 0;
+    if (hasDirection) SetRotation(Quaternion::LookRotation(forward));
 }
 
 void Transform::LookAt(Vector3 point, Vector3 up) {
     const Vector3 forward = point - Position();
-    if (forward.Normalised().SquaredLength() > 0) SetRotation(Quaternion::LookRotation(forward, up));
+    const bool hasDirection = forward.Normalised().SquaredLength() > 0;
+    if (hasDirection) SetRotation(Quaternion::LookRotation(forward, up));
 }
 
 }  // namespace engine

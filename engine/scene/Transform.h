@@ -32,7 +32,7 @@ public:
     template <typename Visit>
     void Each(Visit&& visit) const {
         if (!m_list) return;
-        for (size_t i = m_list->first; i < m_list->slots.size(); ++i) {
+        for (size_t i = m_list->firstUsed; i < m_list->slots.size(); ++i) {
             if (m_list->slots[i]) visit(*m_list->slots[i]);
         }
     }
@@ -47,9 +47,9 @@ private:
     struct List {
         List();
         ~List();
-        /// The transforms in order, with a null for each hole. All slots before `first` are holes.
+        /// The transforms in order, with a null for each hole. All slots before `firstUsed` are holes.
         std::vector<Transform*> slots;
-        size_t first = 0;
+        size_t firstUsed = 0;
         /// Number of transforms, without the holes.
         size_t count = 0;
         /// The transforms by name. Created by the first search in a long list, null before that.
@@ -57,8 +57,8 @@ private:
     };
     Transform* FindFrom(size_t slot, std::string_view name) const;
     void RemoveHoles() const;
-    void Link(Transform& transform);
-    void Unlink(Transform& transform);
+    void AddToUnorderedList(Transform& transform);
+    void RemoveFromUnorderedList(Transform& transform);
 
     Transform* m_firstLink = nullptr;
     /// Null until the first transform is added.
@@ -75,7 +75,7 @@ public:
     Vector3 LocalPosition() const { return m_position; }
     void SetLocalPosition(Vector3 position) {
         m_position = position;
-        Invalidate();
+        InvalidateWorldMatrix();
     }
     Quaternion LocalRotation() const { return m_rotation; }
     void SetLocalRotation(const Quaternion& rotation);
@@ -92,6 +92,8 @@ public:
     void SetPosition(Vector3 position);
     Quaternion Rotation() const;
     void SetRotation(const Quaternion& rotation);
+    /// Returns the angles in degrees. Without a parent, these are the local angles, which come back as they
+    /// were set. EulerAngles() may compute others for the same rotation.
     Vector3 Euler() const;
     void SetEuler(Vector3 degrees);
     void SetPositionAndRotation(Vector3 position, const Quaternion& rotation);
@@ -121,7 +123,8 @@ public:
     /// Returns a number that grows whenever the world matrix may have changed. For code that keeps a copy of
     /// the matrix.
     uint32_t Version() const { return m_version; }
-    /// Returns a number that grows whenever an object is added or removed below this one, at any depth.
+    /// Returns a number that grows whenever an object is added or removed below this one, at any depth. For
+    /// code that keeps references to objects below.
     uint32_t BranchVersion() const { return m_branchVersion; }
 
     Transform* Parent() const { return m_parent; }
@@ -143,7 +146,8 @@ protected:
     /// the transforms below.
     virtual void OnMoved() {}
     void EnableOnMoved() { m_callsOnMoved = true; }
-    void Invalidate() {
+    /// Call this after each change of the local position, rotation or scale.
+    void InvalidateWorldMatrix() {
         if (m_callsOnMoved) OnMoved();
         MarkMoved();
     }
@@ -162,6 +166,7 @@ private:
     }
     void MarkBranchStale();
     void UpdateWorldMatrix() const;
+    /// Called when this transform is added to a parent or removed from it; see BranchVersion().
     void RaiseBranchVersionsAbove() {
         for (Transform* above = m_parent; above; above = above->m_parent) ++above->m_branchVersion;
     }
@@ -179,7 +184,7 @@ private:
     mutable bool m_stale = true;
     bool m_callsOnMoved = false, m_physicsListens = false;
     /// Whether `m_euler` describes the current rotation.
-    mutable bool m_eulerKnown = true;
+    mutable bool m_isEulerCurrent = true;
 
     Vector3 m_position, m_scale = Vector3::One();
     Quaternion m_rotation;

@@ -36,7 +36,7 @@ Tween Tween::Animate(double seconds, std::function<void(float)> apply, Ease ease
     Tween tween;
     tween.seconds = seconds;
     tween.ease = ease;
-    // Wait() passes no function.
+    // Wait() passes no function. It gets one that does nothing.
     tween.begin = [apply = std::move(apply)] { return apply ? apply : [](float) {}; };
     return tween;
 }
@@ -118,7 +118,7 @@ struct TweenHandle::State {
     const std::vector<Tween>& AllTweens() const { return sequence.m_tweens; }
 
     /// Returns whether the owner, or the target of a tween in the current group, is destroyed.
-    bool Abandoned() const {
+    bool IsOwnerOrTargetDestroyed() const {
         const bool isOwnerGone = sequence.m_hasOwner && !sequence.m_owner;
         if (isOwnerGone) return true;
         for (size_t i = groupBegin; i < groupEnd; ++i) {
@@ -160,6 +160,7 @@ struct TweenHandle::State {
     std::optional<double> AdvanceGroup(double seconds) {
         elapsed += seconds;
         double longest = 0;
+        // The loop ends early if one of the functions stops the sequence.
         for (size_t i = groupBegin; i < groupEnd && running; ++i) {
             const Tween& tween = AllTweens()[i];
             longest = std::max(longest, tween.seconds);
@@ -201,7 +202,8 @@ TweenHandle Tweens::Start(Sequence sequence) {
 
 TweenHandle Tweens::Repeat(Object* owner, double delay, double period, int times,
                            std::function<void()> action) {
-    // Each loop copies the functions of its tweens. All these copies share one `action`.
+    // Each loop copies the functions of its tweens. The copies share one `action`, so that it keeps its
+    // state.
     const auto sharedAction = std::make_shared<std::function<void()>>(std::move(action));
     const auto call = [sharedAction] { RunRepeatedAction(*sharedAction); };
 
@@ -225,6 +227,7 @@ void Tweens::Update() {
 void Tweens::Advance(TweenHandle::State& state, double seconds) {
     Sequence& sequence = state.sequence;
     if (sequence.m_delay > 0) {
+        // Without this tolerance, a rounding error could make the delay a frame longer.
         constexpr double RoundingError = 1e-6;
         sequence.m_delay -= seconds;
         if (sequence.m_delay > RoundingError) return;
@@ -237,7 +240,7 @@ void Tweens::Advance(TweenHandle::State& state, double seconds) {
     // of the frame's time, which is `seconds`. `secondsAtLoopStart` is what the current loop began with.
     double secondsAtLoopStart = seconds;
     while (state.running) {
-        if (state.Abandoned()) {
+        if (state.IsOwnerOrTargetDestroyed()) {
             state.running = false;
             return;
         }

@@ -80,6 +80,7 @@ using PublicFunctions =
 
 }  // namespace detail
 
+/// Describes the class T. Code that knows only its name can create T if it's a component or a ScriptObject.
 template <typename T>
 ScriptType ScriptType::Of() {
     ScriptType type;
@@ -110,23 +111,28 @@ void ScriptType::AddProperties() {
             mp_for_each<Functions>([&](auto setter) {
                 using Setter = decltype(setter);
                 const bool isMatching = std::string_view(Setter::name) == std::string("Set") + Getter::name;
-                if (!isMatching) return;
-
-                Member member{.name = Getter::name, .property = true};
-                member.read = [](const void* instance) {
-                    // A getter needn't be const, so remove the const from the instance.
-                    T& self = *static_cast<T*>(const_cast<void*>(instance));
-                    return ToJson((self.*Getter::pointer)());
-                };
-                member.write = [](void* instance, const JsonData& value) {
-                    fields::Call(*static_cast<T*>(instance), Setter::pointer, value);
-                };
-                m_members.push_back(std::move(member));
+                if (isMatching) m_members.push_back(MakeProperty<T, Getter, Setter>());
             });
         }
     });
 }
 
+/// Returns the property that a getter and a setter form. Both types come from Boost.Describe.
+template <typename T, typename Getter, typename Setter>
+ScriptType::Member ScriptType::MakeProperty() {
+    Member member{.name = Getter::name, .property = true};
+    member.read = [](const void* instance) {
+        // A getter needn't be const, so remove the const from the instance.
+        T& self = *static_cast<T*>(const_cast<void*>(instance));
+        return ToJson((self.*Getter::pointer)());
+    };
+    member.write = [](void* instance, const JsonData& value) {
+        fields::Call(*static_cast<T*>(instance), Setter::pointer, value);
+    };
+    return member;
+}
+
+/// Adds all public data members. Those without a JSON form can't be read or written, only annotated.
 template <typename T>
 void ScriptType::AddFields() {
     using namespace boost::describe;
@@ -148,6 +154,7 @@ void ScriptType::AddFields() {
     });
 }
 
+/// Adds all public member functions, so that other code can call them by name.
 template <typename T>
 void ScriptType::AddOperations() {
     boost::mp11::mp_for_each<detail::PublicFunctions<T>>([&](auto function) {
@@ -159,22 +166,24 @@ void ScriptType::AddOperations() {
     });
 }
 
+/// Adds all public static functions. The client calls some of them to start the module, such as Main(), and
+/// passes up to two numbers.
 template <typename T>
 void ScriptType::AddStaticOperations() {
     using namespace boost::describe;
 
     boost::mp11::mp_for_each<describe_members<T, mod_public | mod_function | mod_static>>([&](auto function) {
         using Function = decltype(function);
-        constexpr size_t count = detail::CountArguments(Function::pointer);
+        constexpr size_t argumentCount = detail::CountArguments(Function::pointer);
         const auto call = [](const int* arguments) {
-            if constexpr (count == 0)
+            if constexpr (argumentCount == 0)
                 Function::pointer();
-            else if constexpr (count == 1)
+            else if constexpr (argumentCount == 1)
                 Function::pointer(arguments[0]);
             else
                 Function::pointer(arguments[0], arguments[1]);
         };
-        m_statics.push_back({Function::name, count, call});
+        m_staticOperations.push_back({Function::name, argumentCount, call});
     });
 }
 

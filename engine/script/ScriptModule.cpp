@@ -23,13 +23,14 @@ namespace engine {
 
 namespace {
 
+/// Returns the loaded modules. The list is never destroyed, since modules stay loaded until the process ends.
 std::vector<std::unique_ptr<ScriptModule>>& Modules() {
     static auto& modules = *new std::vector<std::unique_ptr<ScriptModule>>;
     return modules;
 }
 
-/// Throws a ModuleError if `checksum` isn't the MD5 or SHA-256 of the bytes, in hexadecimal. Accepts all
-/// bytes if it's empty.
+/// Throws a ModuleError if `checksum` isn't the MD5 or SHA-256 of the bytes, in hexadecimal. An empty
+/// `checksum` skips this check.
 void VerifyChecksum(std::string_view bytes, std::string_view checksum) {
     if (checksum.empty()) return;
     constexpr size_t Md5Length = 32;
@@ -55,7 +56,7 @@ bool IsWholeLibrary(std::string_view bytes) {
 /// would misread the client's objects. Searches the file's bytes for its ScriptModuleMark, because dlopen()
 /// would already run code of the module.
 void CheckInterface(std::string_view bytes) {
-    // A mark is a text that is the same in all modules, followed by the hash.
+    // A mark is a text that all modules have in common, followed by the hash of the headers.
     const std::string_view ownMark = ScriptModuleMark;
     const size_t hashStart = ownMark.rfind(' ') + 1;
     const std::string_view commonText = ownMark.substr(0, hashStart), ownHash = ownMark.substr(hashStart);
@@ -91,6 +92,8 @@ std::string WriteMemoryFile(std::string_view bytes) {
 
 }  // namespace
 
+/// Returns the module with this hash. Returns null if it isn't loaded, or if a later module has replaced its
+/// classes: it must be loaded again then, so that its own classes are used.
 ScriptModule* ScriptModule::FindLoaded(const std::string& sha256) {
     const auto& modules = Modules();
     const auto found = std::find_if(modules.rbegin(), modules.rend(),
@@ -99,10 +102,10 @@ ScriptModule* ScriptModule::FindLoaded(const std::string& sha256) {
     ScriptModule& module = **found;
 
     // The search began with the last module, so those before `found` were loaded later.
-    const bool hasNewVersion = std::any_of(modules.rbegin(), found, [&](const auto& laterModule) {
+    const bool isModuleReplaced = std::any_of(modules.rbegin(), found, [&](const auto& laterModule) {
         return laterModule->Name() == module.Name();
     });
-    if (hasNewVersion) return nullptr;
+    if (isModuleReplaced) return nullptr;
 
     // A later module may also have registered a component with the name of one of this module's components.
     const auto isReplaced = [](const std::unique_ptr<ScriptType>& type) {

@@ -49,8 +49,6 @@ public:
 
 private:
     ScriptModule(ModuleTable* table, std::string sha256) : m_table(table), m_sha256(std::move(sha256)) {}
-    /// Returns the module with this hash, or null if it isn't loaded or if a later module has replaced it;
-    /// see Load().
     static ScriptModule* FindLoaded(const std::string& sha256);
 
     ModuleTable* m_table;

@@ -6,11 +6,11 @@
 namespace engine {
 
 bool ScriptType::CallStatic(std::string_view operation, std::initializer_list<int> arguments) const {
-    for (const StaticOperation& candidate : m_statics) {
+    for (const StaticOperation& candidate : m_staticOperations) {
         if (candidate.name != operation) continue;
-        if (candidate.arguments != arguments.size()) {
+        if (candidate.argumentCount != arguments.size()) {
             throw InvalidArgumentError(Format("{0}.{1} takes {2} arguments, not {3}", m_name, operation,
-                                              candidate.arguments, arguments.size()));
+                                              candidate.argumentCount, arguments.size()));
         }
         candidate.call(arguments.begin());
         return true;
@@ -25,16 +25,16 @@ const ScriptType::Member* ScriptType::FindMember(std::string_view name) const {
     return nullptr;
 }
 
-ScriptType& ScriptType::Annotate(std::any mark) {
-    m_annotations.Add(std::move(mark));
+ScriptType& ScriptType::Annotate(std::any annotation) {
+    m_annotations.Add(std::move(annotation));
     return *this;
 }
 
-ScriptType& ScriptType::Annotate(std::string_view member, std::any mark) {
-    // The const_cast is safe: FindMember() is a const function, but this type isn't const.
+ScriptType& ScriptType::Annotate(std::string_view member, std::any annotation) {
+    // FindMember() returns a const member, but this object isn't const, so its members may be changed.
     auto* found = const_cast<Member*>(FindMember(member));
     if (!found) throw InvalidArgumentError(Format("{0} has no member {1} to annotate", m_name, member));
-    found->annotations.Add(std::move(mark));
+    found->annotations.Add(std::move(annotation));
     return *this;
 }
 
@@ -51,6 +51,7 @@ void ScriptType::Write(void* instance, std::string_view member, const JsonData& 
     found->write(instance, value);
 }
 
+/// Calls the member function `operation` of the instance.
 void ScriptType::Run(void* instance, std::string_view operation, const JsonData& argument) const {
     for (const Operation& candidate : m_operations) {
         if (candidate.name != operation) continue;

@@ -21,23 +21,24 @@ public:
     virtual ~ScriptObject() = default;
 };
 
-/// The marks of a class or of one of its members: annotations that the module attaches. A mark can be of any
-/// type, and other code looks it up by this type.
+/// The annotations that a module attaches to one of its classes or to a member. For example, they tell the
+/// client which fields are parameters of a script. Annotations can be of any type; Find() looks for one of
+/// a given type.
 class ScriptAnnotations {
 public:
-    void Add(std::any mark) { m_marks.push_back(std::move(mark)); }
+    void Add(std::any annotation) { m_annotations.push_back(std::move(annotation)); }
 
-    /// Returns the first mark of type T, or null if there is none.
+    /// Returns the first annotation of type T, or null if there is none.
     template <typename T>
     const T* Find() const {
-        for (const std::any& mark : m_marks) {
-            if (const T* found = std::any_cast<T>(&mark)) return found;
+        for (const std::any& annotation : m_annotations) {
+            if (const T* found = std::any_cast<T>(&annotation)) return found;
         }
         return nullptr;
     }
 
 private:
-    std::vector<std::any> m_marks;
+    std::vector<std::any> m_annotations;
 };
 
 /// A class of a script module, for code that knows only the class's name.
@@ -64,7 +65,8 @@ public:
     std::shared_ptr<ScriptObject> CreateObject() const { return m_make ? m_make() : nullptr; }
 
     /// Calls a static function, which can have up to two int parameters. Returns false if the class has no
-    /// such function. Throws an InvalidArgumentError if the number of arguments is wrong.
+    /// such function: modules may leave out some, such as DllUnLoaded(). Throws an InvalidArgumentError if
+    /// the number of arguments is wrong.
     bool CallStatic(std::string_view operation, std::initializer_list<int> arguments = {}) const;
 
     /// Returns the properties, followed by the fields.
@@ -92,23 +94,25 @@ public:
 
     template <typename T>
     static ScriptType Of();
-    ScriptType& Annotate(std::any mark);
-    ScriptType& Annotate(std::string_view member, std::any mark);
+    ScriptType& Annotate(std::any annotation);
+    ScriptType& Annotate(std::string_view member, std::any annotation);
 
 private:
+    /// A public member function, which has one parameter or none.
     struct Operation {
         std::string name;
         void (*call)(void* instance, const JsonData& argument);
     };
     struct StaticOperation {
         std::string name;
-        /// Number of arguments.
-        size_t arguments;
+        size_t argumentCount;
         std::function<void(const int* arguments)> call;
     };
     // The steps of Of(): they add what class T describes.
     template <typename T>
     void AddProperties();
+    template <typename T, typename Getter, typename Setter>
+    static Member MakeProperty();
     template <typename T>
     void AddFields();
     template <typename T>
@@ -132,7 +136,7 @@ private:
     std::shared_ptr<ScriptObject> (*m_make)() = nullptr;
     std::vector<Member> m_members;
     std::vector<Operation> m_operations;
-    std::vector<StaticOperation> m_statics;
+    std::vector<StaticOperation> m_staticOperations;
 };
 
 }  // namespace engine

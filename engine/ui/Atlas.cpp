@@ -27,9 +27,11 @@ Atlas& Atlas::Shared() {
 
 Atlas::Atlas() { Clear(FirstSize); }
 
+/// Removes all images, and starts again with an empty texture of this size.
 void Atlas::Clear(int size) {
-    m_texture = nullptr;
+    m_texture = nullptr;  // so that SetSize() copies no images
     SetSize(size);
+    // Canvases use a texel of this square to draw plain colours; see WhiteTexel().
     for (int y = 0; y < WhiteSide; ++y) {
         for (int x = 0; x < WhiteSide; ++x) m_texture->SetPixel(x, y, Colour::White());
     }
@@ -37,22 +39,23 @@ void Atlas::Clear(int size) {
     m_shelves.clear();
     m_glyphs.clear();
     m_pictures.clear();
-    m_coloured.clear();
-    m_free.clear();
-    m_top = WhiteSide + Gap;
+    m_colourPictures.clear();
+    m_freeCells.clear();
+    m_nextShelfY = WhiteSide + Gap;
 }
 
+/// Replaces the texture by one of this size. Existing images stay at the same texels.
 void Atlas::SetSize(int size) {
     // Transparent white: with transparent black, texture filtering would give shapes a dark rim.
-    constexpr uint32_t Clear = 0x00FFFFFF;
+    constexpr uint32_t TransparentWhite = 0x00FFFFFF;
     const auto newSide = static_cast<size_t>(size);
-    std::vector<std::byte> bytes(newSide * newSide * sizeof Clear);
+    std::vector<std::byte> bytes(newSide * newSide * sizeof TransparentWhite);
     auto* pixels = reinterpret_cast<uint32_t*>(bytes.data());
-    std::fill_n(pixels, newSide * newSide, Clear);
+    std::fill_n(pixels, newSide * newSide, TransparentWhite);
 
     // Copy the existing images row by row.
     const size_t oldSide = m_texture ? static_cast<size_t>(m_size) : 0;
-    const size_t oldRowBytes = oldSide * sizeof Clear;
+    const size_t oldRowBytes = oldSide * sizeof TransparentWhite;
     for (size_t y = 0; y < oldSide; ++y)
         std::memcpy(pixels + y * newSide, m_texture->Bytes().data() + y * oldRowBytes, oldRowBytes);
 
@@ -62,7 +65,8 @@ void Atlas::SetSize(int size) {
     m_size = size;
 }
 
-void Atlas::Grow() {
+/// Makes room: enlarges the texture, or clears it if it has the largest size already.
+void Atlas::GrowOrClear() {
     if (m_size < LargestSize) {
         SetSize(m_size * 2);
         return;
@@ -73,30 +77,33 @@ void Atlas::Grow() {
     Clear(LargestSize);
 }
 
+/// Sets `cell` to an unused cell on one of the shelves. Returns false if the atlas has no room for it.
 bool Atlas::FindRoom(int width, int height, AtlasCell& cell) {
     for (Shelf& shelf : m_shelves) {
-        // A shelf is a row of images. On one that is much higher than the image, space would be wasted.
+        // A shelf is a row of images. Don't waste space by putting a low image on a high shelf.
         const bool isTooLow = height > shelf.height;
         const bool isMuchTooHigh = height * 4 < shelf.height * 3;
-        const bool isFull = shelf.used + width > m_size;
+        const bool isFull = shelf.usedWidth + width > m_size;
         if (isTooLow || isMuchTooHigh || isFull) continue;
 
-        cell = {.x = static_cast<uint16_t>(shelf.used),
+        cell = {.x = static_cast<uint16_t>(shelf.usedWidth),
                 .y = static_cast<uint16_t>(shelf.y),
                 .width = static_cast<uint16_t>(width),
                 .height = static_cast<uint16_t>(height)};
-        shelf.used += width + Gap;
+        shelf.usedWidth += width + Gap;
         return true;
     }
 
     // Add a new shelf with the height of this image, and put the image there.
-    const bool isAtlasFull = m_top + height > m_size || Gap + width > m_size;
+    const bool isAtlasFull = m_nextShelfY + height > m_size || Gap + width > m_size;
     if (isAtlasFull) return false;
-    m_shelves.push_back({.y = m_top, .height = height, .used = Gap});
-    m_top += height + Gap;
+    m_shelves.push_back({.y = m_nextShelfY, .height = height, .usedWidth = Gap});
+    m_nextShelfY += height + Gap;
     return FindRoom(width, height, cell);
 }
 
+/// Returns an unused cell of this size. If there is no room, calls GrowOrClear(), which may remove all
+/// images. Returns an empty cell if the size is 0, or too large for the atlas.
 AtlasCell Atlas::Allocate(int width, int height) {
     AtlasCell cell;
     const bool isEmpty = width <= 0 || height <= 0;
@@ -104,35 +111,39 @@ AtlasCell Atlas::Allocate(int width, int height) {
     if (isEmpty || isTooLarge) return cell;
 
     // Reuse a free cell if one has exactly this size.
-    const auto reused = std::find_if(m_free.begin(), m_free.end(), [&](const AtlasCell& free) {
+    const auto reused = std::find_if(m_freeCells.begin(), m_freeCells.end(), [&](const AtlasCell& free) {
         return free.width == width && free.height == height;
     });
-    if (reused != m_free.end()) {
+    if (reused != m_freeCells.end()) {
         cell = *reused;
-        *reused = m_free.back();
-        m_free.pop_back();
+        *reused = m_freeCells.back();
+        m_freeCells.pop_back();
         return cell;
     }
 
-    while (!FindRoom(width, height, cell)) Grow();
+    // This ends, because an empty atlas of the largest size has room for any image up to half its side.
+    while (!FindRoom(width, height, cell)) GrowOrClear();
     return cell;
 }
 
-void Atlas::Write(const AtlasCell& cell, std::span<const uint8_t> coverage) {
-    if (cell.width == 0) return;
-    m_pixels.resize(static_cast<size_t>(cell.width) * cell.height);
+/// Copies the image of a glyph or shape to its cell. `coverage` has a value from 0 to 255 for each pixel, in
+/// rows from top to bottom.
+void Atlas::WriteCoverage(const AtlasCell& cell, std::span<const uint8_t> coverage) {
+    if (cell.width == 0) return;  // the image is empty, such as that of a space, or too large
+    m_pixelsToUpload.resize(static_cast<size_t>(cell.width) * cell.height);
     // The rows of the coverage go from top to bottom, those of the texture from bottom to top.
     for (int y = 0; y < cell.height; ++y) {
         const uint8_t* row = coverage.data() + static_cast<ptrdiff_t>(cell.height - 1 - y) * cell.width;
         for (int x = 0; x < cell.width; ++x) {
-            m_pixels[static_cast<size_t>(y) * cell.width + x] = {1, 1, 1, static_cast<float>(row[x]) / 255};
+            const float opacity = static_cast<float>(row[x]) / 255;
+            m_pixelsToUpload[static_cast<size_t>(y) * cell.width + x] = {1, 1, 1, opacity};
         }
     }
-    m_texture->SetPixels(cell.x, cell.y, cell.width, cell.height, m_pixels);
+    m_texture->SetPixels(cell.x, cell.y, cell.width, cell.height, m_pixelsToUpload);
 }
 
 const GlyphCell& Atlas::Glyph(FontFace& face, uint32_t glyph, const GlyphLook& look) {
-    // Lengths take 16 bits of the key, in sixteenths of a pixel.
+    // Pack the look into 64 bits. Each length takes 16 of them, in sixteenths of a pixel.
     const auto lengthBits = [](float pixels) {
         return static_cast<uint64_t>(std::lround(pixels * 16)) & 0xFFFF;
     };
@@ -145,7 +156,7 @@ const GlyphCell& Atlas::Glyph(FontFace& face, uint32_t glyph, const GlyphLook& l
 
     const GlyphPicture picture = face.Draw(glyph, look);
     const AtlasCell cell = Allocate(picture.width, picture.height);
-    Write(cell, picture.coverage);
+    WriteCoverage(cell, picture.coverage);
     GlyphCell& result = m_glyphs[key];
     result = {.cell = cell, .left = picture.left, .bottom = picture.top - picture.height};
     return result;
@@ -157,10 +168,11 @@ const AtlasCell& Atlas::Picture(uint64_t key, int width, int height,
     if (found != m_pictures.end()) return found->second;
 
     const AtlasCell cell = Allocate(width, height);
-    if (cell.width > 0) {
+    const bool fitsAtlas = cell.width > 0;
+    if (fitsAtlas) {
         std::vector<uint8_t> coverage(static_cast<size_t>(width) * height);
         draw(coverage);
-        Write(cell, coverage);
+        WriteCoverage(cell, coverage);
     }
     AtlasCell& result = m_pictures[key];
     result = cell;
@@ -169,32 +181,35 @@ const AtlasCell& Atlas::Picture(uint64_t key, int width, int height,
 
 Atlas::SharedCell Atlas::ColourPicture(uint64_t key, int width, int height,
                                        const std::function<void(std::span<Colour>)>& draw) {
-    SharedCell known = m_coloured[key].lock();
+    SharedCell known = m_colourPictures[key].lock();
     if (known) return known;
 
     const AtlasCell cell = Allocate(width, height);
-    m_pixels.resize(static_cast<size_t>(cell.width) * cell.height);
-    if (cell.width > 0) {
-        draw(m_pixels);
-        m_texture->SetPixels(cell.x, cell.y, cell.width, cell.height, m_pixels);
+    m_pixelsToUpload.resize(static_cast<size_t>(cell.width) * cell.height);
+    const bool fitsAtlas = cell.width > 0;
+    if (fitsAtlas) {
+        draw(m_pixelsToUpload);
+        m_texture->SetPixels(cell.x, cell.y, cell.width, cell.height, m_pixelsToUpload);
     }
 
     const auto onLastPointerGone = [this, key, generation = m_generation](const AtlasCell* pointer) {
-        const std::unique_ptr<const AtlasCell> unused(pointer);  // deletes the cell
+        const std::unique_ptr<const AtlasCell> cellToDelete(pointer);
         // If the atlas was cleared meanwhile, other images may be there.
-        if (generation == m_generation) Release(key, *unused);
+        if (generation == m_generation) Release(key, *cellToDelete);
     };
     const SharedCell shared(new AtlasCell(cell), onLastPointerGone);
-    m_coloured[key] = shared;
+    m_colourPictures[key] = shared;
     return shared;
 }
 
+/// Makes the cell available to the next image of the same size. Called when the last user of its image is
+/// gone.
 void Atlas::Release(uint64_t key, const AtlasCell& cell) {
-    if (cell.width > 0) m_free.push_back(cell);
-    // Erase the key only if no newer image uses it.
-    const auto found = m_coloured.find(key);
-    const bool isUnused = found != m_coloured.end() && found->second.expired();
-    if (isUnused) m_coloured.erase(found);
+    if (cell.width > 0) m_freeCells.push_back(cell);
+    // Keep the key if an image with the same key was drawn again meanwhile.
+    const auto found = m_colourPictures.find(key);
+    const bool isUnused = found != m_colourPictures.end() && found->second.expired();
+    if (isUnused) m_colourPictures.erase(found);
 }
 
 }  // namespace engine::ui

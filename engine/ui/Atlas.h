@@ -44,6 +44,7 @@ class Atlas {
 public:
     static Atlas& Shared();
 
+    /// Returns a glyph's image. If the atlas doesn't have it yet, rasterises it first.
     const GlyphCell& Glyph(FontFace& face, uint32_t glyph, const GlyphLook& look);
     /// Returns the cell of the image with this key. If the atlas doesn't have the image yet, calls `draw` to
     /// fill in its coverage: from 0 to 255, rows from top to bottom.
@@ -77,40 +78,32 @@ private:
     };
     /// A row of images of about the same height.
     struct Shelf {
-        /// `used`: width of the part that is taken, from the left.
-        int y, height, used;
+        /// `usedWidth`: width of the part that is taken, from the left.
+        int y, height, usedWidth;
     };
 
     Atlas();
-    /// Removes all images, and starts again with an empty texture of this size.
     void Clear(int size);
-    /// Replaces the texture by one of this size. Existing images stay at the same texels.
     void SetSize(int size);
-    /// Returns an unused cell of this size. If there is no room, calls Grow(), which may remove all images.
-    /// Returns an empty cell if the size is 0, or too large for the atlas.
     AtlasCell Allocate(int width, int height);
-    /// Sets `cell` to an unused cell on one of the shelves. Returns false if there is no room for it.
     bool FindRoom(int width, int height, AtlasCell& cell);
-    /// Copies the coverage of a glyph or shape to its cell. Its rows go from top to bottom.
-    void Write(const AtlasCell& cell, std::span<const uint8_t> coverage);
-    /// Makes room: enlarges the texture, or clears it if it has the largest size already.
-    void Grow();
-    /// Makes the cell available to other images in colour, after the last user of the image with this key is
-    /// gone.
+    void WriteCoverage(const AtlasCell& cell, std::span<const uint8_t> coverage);
+    void GrowOrClear();
     void Release(uint64_t key, const AtlasCell& cell);
 
     Asset<engine::Texture> m_texture;
-    /// `m_size`: width and height of the texture. `m_top`: where the next shelf begins.
-    int m_size = 0, m_top = 0;
+    /// `m_size`: width and height of the texture. `m_nextShelfY`: lower edge of the next shelf.
+    int m_size = 0, m_nextShelfY = 0;
     uint32_t m_generation = 1;
     std::vector<Shelf> m_shelves;
     std::unordered_map<GlyphKey, GlyphCell, GlyphHash> m_glyphs;
+    /// The images that were drawn by Picture().
     std::unordered_map<uint64_t, AtlasCell> m_pictures;
-    std::unordered_map<uint64_t, std::weak_ptr<const AtlasCell>> m_coloured;
+    std::unordered_map<uint64_t, std::weak_ptr<const AtlasCell>> m_colourPictures;
     /// Free cells that images in colour have left behind. The next image of the same size gets one of them.
-    std::vector<AtlasCell> m_free;
+    std::vector<AtlasCell> m_freeCells;
     /// The pixels of the image that is being copied to the texture. Kept to reuse its memory.
-    std::vector<Colour> m_pixels;
+    std::vector<Colour> m_pixelsToUpload;
 };
 
 }  // namespace engine::ui

@@ -35,9 +35,11 @@ Canvas::Canvas()
 
 Canvas::~Canvas() = default;
 
+/// Fits the canvas to the screen, so that the objects on it have their final size when their OnCreated()
+/// runs.
 void Canvas::OnPrepare() {
-    // Don't fit a canvas to the screen if it will be nested in another one. FindOuter() can't tell that yet,
-    // because it only finds enabled canvases.
+    // A nested canvas keeps its own size. FindOuter() can't tell yet whether this one will be nested, because
+    // it only finds enabled canvases.
     const SceneObject* parent = Owner().Parent();
     const bool willBeNested = parent && parent->GetComponentAbove<Canvas>();
     if (!willBeNested) FitScreen();
@@ -55,7 +57,7 @@ void Canvas::OnLeave() {
     std::erase(EnabledCanvases(), this);
     m_sheets->Hide();
     CanvasPart::OnLeave();
-    InvalidateOrder();
+    InvalidateRoots();
 }
 
 // --- Outer and nested canvases
@@ -89,7 +91,7 @@ Canvas& Canvas::Root() const {
 
 const std::vector<Canvas*>& Canvas::AllEnabled() { return EnabledCanvases(); }
 
-void Canvas::InvalidateOrder() { g_rootsKnown = false; }
+void Canvas::InvalidateRoots() { g_rootsKnown = false; }
 
 const std::vector<Canvas*>& Canvas::Roots() {
     static std::vector<Canvas*> canvases;
@@ -110,11 +112,12 @@ const std::vector<Canvas*>& Canvas::Roots() {
 void Canvas::SetMode(CanvasMode value) {
     if (mode == value) return;
     mode = value;
-    // In the new mode, CanvasDisplay shows the meshes again if the cameras have to draw them.
+    // Stop the cameras from drawing the canvas. If they must draw it in the new mode, too, UploadMeshes()
+    // starts that again.
     m_sheets->Hide();
     if (!ActiveAndEnabled()) return;
 
-    // World canvases are never nested. So the canvas may have been nested before, or may be from now on.
+    // World canvases are never nested, so the new mode can begin or end the nesting of this canvas.
     CanvasDrawing::Reinsert(*this);
     m_drawing->InvalidateAll();
     FitScreen();
@@ -122,7 +125,7 @@ void Canvas::SetMode(CanvasMode value) {
 
 void Canvas::SetSortingOrder(int order) {
     sortingOrder = order;
-    InvalidateOrder();
+    InvalidateRoots();
 }
 
 void Canvas::SetScaleFactor(float factor) {
@@ -140,8 +143,8 @@ void Canvas::FitScreen() {
     const bool isNested = DrawnBy() != nullptr;
     if (mode == CanvasMode::World || isNested) return;
 
-    const Camera* eventCamera = EventCamera();
-    const Vector2 screen = ViewSize(eventCamera);
+    const Camera* viewCamera = EventCamera();  // null for an overlay
+    const Vector2 screen = ViewSize(viewCamera);
     if (screen.x <= 0 || screen.y <= 0) return;
     const auto scaler = Owner().GetComponent<CanvasScaler>();
     if (scaler && scaler->Enabled()) scaleFactor = scaler->FactorFor(screen);
@@ -150,16 +153,17 @@ void Canvas::FitScreen() {
     float scale = scaleFactor;
     Vector3 position{screen.x / 2, screen.y / 2, 0};
     Quaternion rotation;
-    if (eventCamera) {
+    if (viewCamera) {
         // Scale the canvas so that one unit covers `scaleFactor` pixels at the distance `planeDistance` from
         // the camera.
-        const float height = 2 * planeDistance * std::tan(eventCamera->fieldOfView * DegreesToRadians / 2);
+        const float height = 2 * planeDistance * std::tan(viewCamera->fieldOfView * DegreesToRadians / 2);
         scale *= height / screen.y;
-        rotation = eventCamera->Transform().Rotation();
-        position = eventCamera->Transform().Position() + rotation * Vector3{0, 0, planeDistance};
+        rotation = viewCamera->Transform().Rotation();
+        position = viewCamera->Transform().Position() + rotation * Vector3{0, 0, planeDistance};
     }
 
     // Set only what has changed: this runs in every frame, and these setters mark the canvas as moved.
+    // SetSize() checks that itself.
     RectangleTransform& rectangle = Rectangle();
     if (rectangle.LocalScale().x != scale) rectangle.SetLocalScale(Vector3::One() * scale);
     if (!(rectangle.Rotation() == rotation)) rectangle.SetRotation(rotation);
@@ -171,7 +175,8 @@ float CanvasScaler::FactorFor(Vector2 screen) const {
     const float widthFactor = screen.x / std::max(referenceResolution.x, 1.0f);
     const float heightFactor = screen.y / std::max(referenceResolution.y, 1.0f);
     if (match == ScreenMatch::Expand) return std::min(widthFactor, heightFactor);
-    // Average the logarithms, so that half size and double size average to the original size.
+    // A `weight` of 0 fits the width, 1 fits the height. In between, average the logarithms, so that half
+    // size and double size average to the original size.
     return std::exp2(std::log2(widthFactor) * (1 - weight) + std::log2(heightFactor) * weight);
 }
 

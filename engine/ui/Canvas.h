@@ -74,7 +74,7 @@ public:
     static const std::vector<Canvas*>& AllEnabled();
     /// Makes Roots() collect and sort the canvases again. Call this when a canvas gets another sorting order,
     /// becomes nested, or is no longer nested.
-    static void InvalidateOrder();
+    static void InvalidateRoots();
     /// Returns the canvas that this one must be nested in: the nearest one above it. Null if there is none,
     /// and for World canvases.
     Canvas* FindOuter() const;
@@ -106,6 +106,8 @@ public:
     /// between are a compromise.
     float weight = 0;
 
+    /// Returns how many pixels one canvas unit must cover so that windows made for `referenceResolution` fit
+    /// a screen of this size.
     float FactorFor(Vector2 screen) const;
 
     BOOST_DESCRIBE_CLASS(CanvasScaler, (Component), (referenceResolution, match, weight), (), ())

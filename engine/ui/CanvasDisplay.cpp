@@ -15,6 +15,7 @@ namespace {
 /// How a canvas is drawn: in the world, where objects can hide it; in the world, but over all objects; or on
 /// the screen.
 enum DrawMode { World, Front, Screen };
+constexpr int DrawModeCount = 3;
 
 DrawMode DrawModeOf(const Canvas& canvas) {
     if (canvas.Mode() == CanvasMode::ScreenOverlay) return Screen;
@@ -32,17 +33,19 @@ bool IsTextureDestroyed(const CanvasChunk& chunk) {
     return hasTexture && !chunk.texture;
 }
 
-/// Returns the material for drawing the chunk, with the chunk's texture.
+/// Returns the material for drawing the chunk, with the chunk's texture. Creates default materials when
+/// they're first needed.
 const Asset<Material>& MaterialFor(CanvasChunk& chunk, DrawMode mode) {
     // Chunks that use the atlas don't need a material of their own: on all canvases, they share one for each
     // DrawMode.
-    static Asset<Material>* const atlasMaterials = new Asset<Material>[3];
+    static Asset<Material>* const atlasMaterials = new Asset<Material>[DrawModeCount];
     Asset<Material>& defaultMaterial = chunk.texture ? chunk.defaultMaterials[mode] : atlasMaterials[mode];
     Asset<Material>& material = chunk.material ? chunk.material : defaultMaterial;
     if (!material) {
         material = Asset<Material>::Make(Shader::Find("Canvas"), "Canvas");
+        // With this keyword, the shader takes positions in the world as pixels of the screen.
         if (mode == Screen) material->EnableKeyword("_OVERLAY");
-        // Only in the mode World can objects hide the canvas.
+        // Only in the World mode can objects hide the canvas.
         constexpr int AlwaysPasses = 8;
         if (mode != World) material->SetInteger("_ZTest", AlwaysPasses);
     }
@@ -53,7 +56,7 @@ const Asset<Material>& MaterialFor(CanvasChunk& chunk, DrawMode mode) {
 }
 
 /// Copies the vertices to the mesh, padded to a multiple of 256. A text that grows a little then needs no new
-/// buffers.
+/// buffers. No triangle uses the extra vertices.
 void SetVertices(Mesh& mesh, const std::vector<CanvasVertex>& vertices) {
     // Kept between calls to reuse its memory.
     static std::vector<CanvasVertex>& padded = *new std::vector<CanvasVertex>;
@@ -71,8 +74,8 @@ void SetVertices(Mesh& mesh, const std::vector<CanvasVertex>& vertices) {
     mesh.SetStream(0, std::as_bytes(std::span(padded)));
 }
 
-/// Appends the meshes of a canvas to `sheets` in drawing order, including those of nested canvases. First
-/// uploads those that have changed.
+/// Adds a sheet for each mesh of a canvas and of the canvases nested in it, in drawing order. A sheet is a
+/// mesh with its material and position. Meshes that have changed are uploaded to the graphics card.
 void AddSheets(const Canvas& canvas, DrawMode mode, std::vector<SheetStack::Sheet>& sheets) {
     for (const std::unique_ptr<CanvasChunk>& chunk : canvas.Drawing().Chunks()) {
         if (chunk->nestedCanvas) {
@@ -96,17 +99,16 @@ void AddSheets(const Canvas& canvas, DrawMode mode, std::vector<SheetStack::Shee
 void CanvasDisplay::UploadMeshes(Canvas& canvas) {
     CanvasDrawing& drawing = canvas.Drawing();
     const DrawMode mode = DrawModeOf(canvas);
-    // Each mode has other materials, so a new mode needs new sheets, too.
+    // The sheets contain the materials, which depend on the mode. So a new mode needs new sheets, too.
     const bool hasNewMode = drawing.drawMode != mode;
     drawing.drawMode = mode;
     const bool hasNewMeshes = drawing.TakeChange();
     if (!hasNewMeshes && !hasNewMode) return;
 
-    // A sheet is one mesh with its material and position.
     SheetStack& stack = canvas.Sheets();
     stack.sheets.clear();
     AddSheets(canvas, mode, stack.sheets);
-    // Let the cameras draw the canvas, unless it's on the screen: DrawOverlays() draws those.
+    // Let the cameras draw the canvas, unless it's an overlay: DrawOverlays() draws those.
     if (mode != Screen) stack.Show(canvas.Rectangle());
 }
 
@@ -121,6 +123,7 @@ void CanvasDisplay::DrawOverlays(const TargetHandle& target) {
         if (canvas->Mode() != CanvasMode::ScreenOverlay) continue;
         UploadMeshes(*canvas);
         for (const SheetStack::Sheet& sheet : canvas->Sheets().sheets) {
+            // `place` is null after the canvas's object was destroyed.
             if (sheet.place) commands.DrawMesh(sheet.mesh, sheet.place->WorldMatrix(), sheet.material);
         }
     }

@@ -43,7 +43,8 @@ bool IsWithin(const Rectangle& inner, const Rectangle& outer) {
            inner.Top() <= outer.Top();
 }
 
-/// Returns the axis-aligned rectangle around `rect` after `matrix` has transformed it.
+/// Returns the axis-aligned rectangle around `rect` after `matrix` has transformed it. In the matrix, `m[0]`
+/// and `m[1]` are the x and y of its x axis, `m[4]` and `m[5]` those of its y axis.
 Rectangle TransformedBounds(const Rectangle& rect, const Matrix& matrix) {
     const Vector3 centre = matrix.TransformPoint({rect.x + rect.width / 2, rect.y + rect.height / 2, 0});
     const float halfWidth = (std::abs(matrix.m[0]) * rect.width + std::abs(matrix.m[4]) * rect.height) / 2;
@@ -65,6 +66,7 @@ float HorizontalScale(const Matrix& matrix) {
 uint32_t Multiply(uint32_t colour, Colour tint) { return PackColour(UnpackColour(colour) * tint); }
 
 bool IsTransparent(const CanvasMesh& mesh) {
+    // The highest byte of a packed colour is its opacity.
     return std::ranges::all_of(mesh.vertices,
                                [](const CanvasVertex& vertex) { return vertex.colour >> 24 == 0; });
 }
@@ -103,11 +105,12 @@ void CanvasDrawing::Update() {
     m_canvas.Root().Drawing().m_changed = true;
 }
 
+/// Merges the meshes of the chunk's renderers into one, so that they're drawn with a single call.
 void CanvasDrawing::Build(CanvasChunk& chunk) {
     chunk.stale = false;
     // A nested canvas builds its own chunks.
     if (chunk.nestedCanvas) return;
-    ++g_buildCount;
+    ++g_buildCount;  // for tests and benchmarks
     ++chunk.version;
     chunk.bounds = chunk.hitBounds = {};
 
@@ -123,7 +126,7 @@ void CanvasDrawing::Build(CanvasChunk& chunk) {
         Append(chunk, *renderer, clipRectangle);
     }
 
-    // If the chunk has become much too large, let Rebalance() split it before it's built the next time.
+    // If the chunk is much too large now, let Rebalance() split it before it's built the next time.
     const bool isTooLarge = chunk.renderers.size() > 1 && Scratch().VertexCount() > 2 * MostVertices;
     if (isTooLarge) m_needsRebalance = true;
 
@@ -147,7 +150,7 @@ void CanvasDrawing::Append(CanvasChunk& chunk, CanvasRenderer& renderer, const R
         std::abs(toCanvas.m[2]) + std::abs(toCanvas.m[6]) + std::abs(toCanvas.m[14]) > 1e-3f;
     if (sticksOut) chunk.hitBounds = Everything;
 
-    // Perhaps the mesh is empty just because the widget was too small on the screen to show anything. If the
+    // Perhaps the mesh is empty only because the widget was too small on the screen to show anything. If the
     // widget is larger now, UpdateRendererDensity() makes it build its mesh again.
     if (renderer.m_mesh.Empty()) {
         UpdateRendererDensity(renderer);
@@ -157,14 +160,14 @@ void CanvasDrawing::Append(CanvasChunk& chunk, CanvasRenderer& renderer, const R
     if (renderer.m_snapsToPixels) {
         const Vector3 exact = toCanvas.Position();
         const Vector2 snapped = SnapToPixel({exact.x, exact.y});
-        toCanvas.m[12] = snapped.x;
+        toCanvas.m[12] = snapped.x;  // the x and y of the position
         toCanvas.m[13] = snapped.y;
     }
     const Rectangle bounds = TransformedBounds(renderer.m_bounds, toCanvas);
     Extend(chunk.bounds, bounds);
 
     // Don't draw widgets that are clipped away or completely transparent. Some are only there to catch
-    // pointers.
+    // pointers. Only the others need images for the current resolution.
     const Colour tint = TintWithGroups(renderer);
     if (AreSeparate(bounds, clip) || tint.a <= 0 || IsTransparent(renderer.m_mesh)) return;
     UpdateRendererDensity(renderer);
@@ -189,7 +192,7 @@ Colour CanvasDrawing::TintWithGroups(CanvasRenderer& renderer) {
 
 /// Copies the renderer's vertices to Scratch(), with their final positions, colours and texture coordinates.
 void CanvasDrawing::CopyVertices(const CanvasRenderer& renderer, const Matrix& toCanvas, Colour tint) {
-    // Without a texture, the renderer is plain white, which it takes from the atlas.
+    // A renderer without a texture is drawn with a white texel of the atlas.
     const bool isPlain = !renderer.m_usesAtlas && !renderer.m_texture;
     const Vector2 white = Atlas::Shared().WhiteTexel();
     // The atlas's coordinates are in texels. Convert them to fractions of its size.
@@ -205,6 +208,8 @@ void CanvasDrawing::CopyVertices(const CanvasRenderer& renderer, const Matrix& t
     }
 }
 
+/// Returns the matrix from the world to the canvas's own space. Inverts it again only after the canvas has
+/// moved.
 const Matrix& CanvasDrawing::WorldToCanvas() {
     const RectangleTransform& own = m_canvas.Rectangle();
     const Matrix& toWorld = own.WorldMatrix();
@@ -235,30 +240,30 @@ bool CanvasDrawing::BlocksPointers(CanvasRenderer& renderer) {
 
 // --- Resolution and pixel grid
 
-void CanvasDrawing::CheckDensity() {
+void CanvasDrawing::UpdateDensity() {
     if (m_canvas.Mode() == CanvasMode::World)
-        CheckWorldDensity();
+        UpdateWorldDensity();
     else
-        CheckScreenDensity();
+        UpdateScreenDensity();
 }
 
 /// Returns the nearest position on the canvas that lies on a whole pixel of the screen.
 Vector2 CanvasDrawing::SnapToPixel(Vector2 position) const {
     const float scale = m_grid.scale;
-    if (scale <= 0) return position;
+    if (scale <= 0) return position;  // a World canvas
     const auto snap = [&](float value, float origin) {
         // Many positions are exactly halfway between two pixels. Always round them up: otherwise, tiny
         // differences would make them jump to and fro.
-        constexpr float Up = 0.01f;
-        return (std::round(value * scale + origin + Up) - origin) / scale;
+        constexpr float UpwardBiasInPixels = 0.01f;
+        return (std::round(value * scale + origin + UpwardBiasInPixels) - origin) / scale;
     };
     return {snap(position.x, m_grid.origin.x), snap(position.y, m_grid.origin.y)};
 }
 
 /// Rebuilds all meshes of the canvas if its scale has changed, or its position relative to the screen's
 /// pixels.
-void CanvasDrawing::CheckScreenDensity() {
-    // The outermost canvas has its origin in the middle of the screen.
+void CanvasDrawing::UpdateScreenDensity() {
+    // The outermost canvas covers the screen and has its origin in the middle.
     Canvas& root = m_canvas.Root();
     const float scale = root.ScaleFactor();
     PixelGrid grid{.scale = scale, .origin = root.Rectangle().Size() * (scale / 2)};
@@ -285,7 +290,7 @@ void CanvasDrawing::CheckScreenDensity() {
 }
 
 /// Adjusts the resolution of a World canvas's widgets when the camera comes nearer or moves away.
-void CanvasDrawing::CheckWorldDensity() {
+void CanvasDrawing::UpdateWorldDensity() {
     // If the canvas was on the screen before, its meshes are still aligned to the screen's pixels.
     if (HasPixelGrid()) InvalidateAll();
     m_grid = {};
@@ -294,8 +299,8 @@ void CanvasDrawing::CheckWorldDensity() {
     if (!camera) return;
     const RectangleTransform& own = m_canvas.Rectangle();
     const engine::Transform& eye = camera->Transform();
-    // Read the matrices in each call, even if nothing has moved. Once a parent has moved, a transform's
-    // version shows further moves of that parent only after the matrix was read.
+    // Read the matrices in each call, even if they aren't needed below. After a parent has moved, Version()
+    // doesn't notice its next move until the matrix was read.
     const Matrix& toWorld = own.WorldMatrix();
     const Matrix& view = eye.WorldMatrix();
     const bool hasMoved = own.Version() != m_ownVersion || eye.Version() != m_eyeVersion;
@@ -306,29 +311,31 @@ void CanvasDrawing::CheckWorldDensity() {
     const float viewHeightAtOneMetre = 2 * std::tan(camera->fieldOfView * DegreesToRadians / 2);
     m_eye = {.position = view.Position(),
              .forward = Vector3{view.m[8], view.m[9], view.m[10]}.Normalised(),
-             .nearest = camera->nearPlane,
-             .perMetre = static_cast<float>(camera->PixelHeight()) / viewHeightAtOneMetre};
+             .nearPlane = camera->nearPlane,
+             .pixelsAtOneMetre = static_cast<float>(camera->PixelHeight()) / viewHeightAtOneMetre};
 
-    const bool hasNewScale = MeasureCorners(toWorld);
-    if (!hasNewScale) return;
+    const bool hasNewDensity = UpdateCornerDensities(toWorld);
+    if (!hasNewDensity) return;
     for (const std::unique_ptr<CanvasChunk>& chunk : m_chunks) {
         for (CanvasRenderer* renderer : chunk->renderers) UpdateRendererDensity(*renderer);
     }
 }
 
 /// Measures how large a World canvas appears at the corners of the rectangle that contains all widgets.
-/// Returns whether that has changed noticeably at any of them. If not, no widget needs another resolution.
-bool CanvasDrawing::MeasureCorners(const Matrix& toWorld) {
+/// Returns whether that has changed noticeably at any corner. If not, no widget needs another resolution.
+bool CanvasDrawing::UpdateCornerDensities(const Matrix& toWorld) {
     Rectangle bounds;
     for (const std::unique_ptr<CanvasChunk>& chunk : m_chunks) Extend(bounds, chunk->bounds);
 
+    constexpr float NoticeableShare = 0.02f;
     bool hasChanged = false;
     for (int i = 0; i < 4; ++i) {
         const Vector3 corner{i % 2 ? bounds.Right() : bounds.x, i / 2 ? bounds.Top() : bounds.y, 0};
         const float pixels = m_eye.PixelsPerMetre(toWorld.TransformPoint(corner)) * HorizontalScale(toWorld);
-        const bool isSimilar = std::abs(pixels - m_corners[i]) <= 0.02f * m_corners[i];
+        const bool isSimilar =
+            std::abs(pixels - m_cornerDensities[i]) <= NoticeableShare * m_cornerDensities[i];
         if (isSimilar) continue;
-        m_corners[i] = pixels;
+        m_cornerDensities[i] = pixels;
         hasChanged = true;
     }
     return hasChanged;
@@ -338,22 +345,25 @@ bool CanvasDrawing::MeasureCorners(const Matrix& toWorld) {
 /// canvas hasn't had a camera yet.
 float CanvasDrawing::Eye::PixelsPerMetre(Vector3 point) const {
     const float depth = Dot(point - position, forward);
-    return depth > nearest ? perMetre / depth : 0;
+    return depth > nearPlane ? pixelsAtOneMetre / depth : 0;
 }
 
 /// Returns how many pixels of the screen one unit of the renderer covers; 0 if it's behind the camera.
 float CanvasDrawing::PixelsPerUnit(const CanvasRenderer& renderer) const {
     const Matrix& toWorld = renderer.Rectangle().WorldMatrix();
+    // On the screen, `m_grid.scale` is for a unit of the canvas. The renderer can have another scale than the
+    // canvas.
     if (HasPixelGrid())
         return m_grid.scale * HorizontalScale(toWorld) / HorizontalScale(m_canvas.Rectangle().WorldMatrix());
     return m_eye.PixelsPerMetre(toWorld.Position()) * HorizontalScale(toWorld);
 }
 
 float CanvasDrawing::DensityFor(const CanvasRenderer& renderer) const {
+    const bool isOnScreen = HasPixelGrid();
     // On World canvases, glyphs don't lie exactly on the screen's pixels, so they need a higher resolution to
     // look sharp.
     constexpr float WorldOversampling = 1.4f;
-    const float needed = PixelsPerUnit(renderer) * (HasPixelGrid() ? 1 : WorldOversampling);
+    const float needed = PixelsPerUnit(renderer) * (isOnScreen ? 1 : WorldOversampling);
     const float current = renderer.m_density;
     const float canvasDensity = m_canvas.ScaleFactor();
 
@@ -361,7 +371,7 @@ float CanvasDrawing::DensityFor(const CanvasRenderer& renderer) const {
     if (needed <= 0) return current > 0 ? current : canvasDensity;
 
     // On the screen, most widgets have the scale of their canvas.
-    const bool hasCanvasScale = HasPixelGrid() && std::abs(needed / canvasDensity - 1) < 0.01f;
+    const bool hasCanvasScale = isOnScreen && std::abs(needed / canvasDensity - 1) < 0.01f;
     if (hasCanvasScale) return canvasDensity;
 
     // Change the resolution only in steps, otherwise growing text would fill the atlas with glyphs of every
@@ -369,11 +379,14 @@ float CanvasDrawing::DensityFor(const CanvasRenderer& renderer) const {
     const bool isCurrentSuitable = current > 0 && needed / current > 0.6f && needed / current < 1.02f;
     if (isCurrentSuitable) return current;
 
-    // Round up to a power of two, or to the middle between two of them on a logarithmic scale.
-    const float density = std::exp2(std::ceil(std::log2(std::max(needed, 0.05f)) * 2) / 2);
-    return HasPixelGrid() ? density : std::min(density, renderer.MaxPixelDensity());
+    // Round up to one of the steps 1, 1.4, 2, 2.8, 4 and so on: each is the square root of 2 times the one
+    // before.
+    constexpr float Lowest = 0.05f;
+    const float density = std::exp2(std::ceil(std::log2(std::max(needed, Lowest)) * 2) / 2);
+    return isOnScreen ? density : std::min(density, renderer.MaxPixelDensity());
 }
 
+/// Makes the renderer rasterise its images again if it needs another resolution now.
 void CanvasDrawing::UpdateRendererDensity(CanvasRenderer& renderer) {
     // Only renderers with rasterised images snap to pixels, such as texts and shapes. The others look the
     // same at any resolution.

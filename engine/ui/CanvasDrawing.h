@@ -80,9 +80,9 @@ public:
     /// longer contains their images.
     void RebuildWidgets();
 
-    /// Checks how large the canvas appears on the screen, so that text and shapes get the right resolution.
-    /// Call this before the widgets build their meshes.
-    void CheckDensity();
+    /// Adjusts the resolution of text and shapes to the size at which the canvas appears on the screen. Call
+    /// this before the widgets build their meshes.
+    void UpdateDensity();
     /// Rebuilds the chunks that have changed.
     void Update();
     /// Returns whether any chunk has changed since the last call, here or in a nested canvas.
@@ -124,9 +124,9 @@ private:
     struct Eye {
         Vector3 position, forward;
         /// Distance of the near plane.
-        float nearest = 0;
+        float nearPlane = 0;
         /// Pixels that one metre covers at a distance of one metre.
-        float perMetre = 0;
+        float pixelsAtOneMetre = 0;
 
         float PixelsPerMetre(Vector3 point) const;
     };
@@ -144,7 +144,7 @@ private:
     void Insert(CanvasPart& part);
     void Remove(CanvasPart& part);
     size_t IndexOf(const CanvasChunk& chunk) const;
-    void Split(size_t chunk, size_t at);
+    void Split(size_t chunkIndex, size_t firstMoved);
     static size_t CountVertices(const CanvasChunk& chunk);
     static bool CanMerge(const CanvasChunk& below, const CanvasChunk& chunk);
     void Rebalance();
@@ -164,11 +164,11 @@ private:
     Rectangle ClipRectangle(Clip* clip);
 
     // Resolution and pixel grid
-    /// Returns false for a World canvas, and before the first CheckDensity().
+    /// Returns false for a World canvas, and before the first UpdateDensity().
     bool HasPixelGrid() const { return m_grid.scale > 0; }
-    void CheckScreenDensity();
-    void CheckWorldDensity();
-    bool MeasureCorners(const Matrix& toWorld);
+    void UpdateScreenDensity();
+    void UpdateWorldDensity();
+    bool UpdateCornerDensities(const Matrix& toWorld);
     Vector2 SnapToPixel(Vector2 position) const;
     float PixelsPerUnit(const CanvasRenderer& renderer) const;
     void UpdateRendererDensity(CanvasRenderer& renderer);
@@ -190,7 +190,7 @@ private:
     Eye m_eye;
     /// For a World canvas: pixels per unit at the four corners of the rectangle that contains all widgets,
     /// when the resolution of the texts was last checked.
-    float m_corners[4] = {};
+    float m_cornerDensities[4] = {};
     /// The Version() of the canvas's and the camera's transform at that time.
     uint32_t m_ownVersion = UINT32_MAX, m_eyeVersion = UINT32_MAX;
 };

@@ -16,6 +16,7 @@ Colour UnpackColour(uint32_t packed) {
     return {channel(0), channel(8), channel(16), channel(24)};
 }
 
+/// Adds a rectangle with two triangles.
 void VertexBuilder::AddQuad(const Rectangle& place, uint32_t colour, const Rectangle& uv) {
     const auto first = static_cast<uint32_t>(m_mesh.vertices.size());
     AddVertex({place.x, place.y, 0}, colour, {uv.x, uv.y});

@@ -15,11 +15,12 @@ namespace {
 
 using Role = CanvasPart::Role;
 
-/// Returns whether the part can have a place in the drawing order of a canvas above it.
-bool IsDrawn(const CanvasPart& part) {
+/// Returns whether the part is a renderer or a canvas. Only these have a place in the drawing order of a
+/// canvas above them.
+bool IsDrawable(const CanvasPart& part) {
     return part.GetRole() == Role::Renderer || part.GetRole() == Role::Canvas;
 }
-/// Returns whether the part changes how everything below its object is drawn.
+/// Returns whether the part is a CanvasGroup or a Clip. These change how everything below is drawn.
 bool AffectsObjectsBelow(const CanvasPart& part) {
     return part.GetRole() == Role::Group || part.GetRole() == Role::Clip;
 }
@@ -38,14 +39,17 @@ CanvasPart* FindDrawnBy(const Canvas& canvas, Iterator begin, Iterator end) {
     return found == end ? nullptr : *found;
 }
 
-/// Calls `visit` for all parts on an object and below it, parents first. If `visit` returns false, the rest
-/// of that object's branch is skipped.
+/// What the callback of EachPart() returns.
+constexpr bool GoOn = true, SkipBranch = false;
+
+/// Calls `visit` for each CanvasPart on an object and below it, parents first. Where `visit` returns
+/// SkipBranch, leaves out the rest of that object and everything below it.
 template <typename Visit>
 void EachPart(const SceneObject& object, const Visit& visit) {
     if (!object.ActiveInHierarchy()) return;
     if (const RectangleTransform* rectangle = RectangleTransform::Of(object)) {
         for (CanvasPart* part : rectangle->Parts()) {
-            if (!visit(*part)) return;
+            if (visit(*part) == SkipBranch) return;
         }
     }
     for (size_t i = 0; i < object.ChildCount(); ++i) EachPart(object.Child(i), visit);
@@ -64,14 +68,14 @@ public:
         const size_t index = object.SiblingIndex();
         if (index == 0) return &parent;
 
-        // The last object of the previous sibling's branch.
+        // The last object on or below the previous sibling.
         const SceneObject* previous = &parent.Child(index - 1);
-        while (VisitsChildren(*previous)) previous = &previous->Child(previous->ChildCount() - 1);
+        while (EntersChildren(*previous)) previous = &previous->Child(previous->ChildCount() - 1);
         return previous;
     }
     /// Returns the object that is drawn right after this one; null if this is the last.
     const SceneObject* Next(const SceneObject& object) const {
-        if (VisitsChildren(object)) return &object.Child(0);
+        if (EntersChildren(object)) return &object.Child(0);
 
         // The next sibling, either of this object or of the nearest one above that has a next sibling.
         for (const SceneObject* above = &object; above != &m_root; above = above->Parent()) {
@@ -83,7 +87,8 @@ public:
     }
 
 private:
-    bool VisitsChildren(const SceneObject& object) const {
+    /// Returns whether the objects below this one have places of their own in the drawing order.
+    bool EntersChildren(const SceneObject& object) const {
         if (object.ChildCount() == 0 || !object.ActiveInHierarchy()) return false;
         const bool hasNestedCanvas = &object != &m_root && Canvas::FindOn(object);
         return !hasNestedCanvas;
@@ -105,31 +110,31 @@ bool CanDraw(const CanvasChunk& chunk, const CanvasRenderer& renderer) {
 // --- Changes in the hierarchy
 
 void CanvasDrawing::OnPartEnabled(CanvasPart& part) {
-    if (IsDrawn(part)) Reinsert(part);
+    if (IsDrawable(part)) Reinsert(part);
     if (AffectsObjectsBelow(part)) InvalidateBelow(part.Owner());
     if (part.m_role != Role::Canvas) return;
 
-    // The new canvas takes over all widgets below it, which the outer canvas has drawn until now. Widgets
-    // below another canvas stay there.
+    // From now on, the new canvas draws the widgets below it, and no longer the outer canvas. Widgets below
+    // yet another canvas stay with that one.
     EachPart(part.Owner(), [&](CanvasPart& below) {
-        if (&below == &part) return true;
-        if (IsDrawn(below)) Reinsert(below);
+        if (&below == &part) return GoOn;
+        if (IsDrawable(below)) Reinsert(below);
         const bool isOtherCanvas = below.m_role == Role::Canvas;
-        return !isOtherCanvas;
+        return isOtherCanvas ? SkipBranch : GoOn;
     });
 }
 
 void CanvasDrawing::OnPartDisabled(CanvasPart& part) {
-    if (part.m_canvas) part.m_canvas->Drawing().Remove(part);
+    if (part.m_drawnBy) part.m_drawnBy->Drawing().Remove(part);
     if (AffectsObjectsBelow(part)) InvalidateBelow(part.Owner());
     if (part.m_role != Role::Canvas) return;
 
-    // The outer canvas takes over the widgets that the removed canvas has drawn.
-    CanvasDrawing& removed = static_cast<Canvas&>(part).Drawing();
-    const std::vector<std::unique_ptr<CanvasChunk>> chunks = std::move(removed.m_chunks);
-    removed.m_chunks.clear();
+    // From now on, the outer canvas draws the widgets of the disabled one.
+    CanvasDrawing& disabled = static_cast<Canvas&>(part).Drawing();
+    const std::vector<std::unique_ptr<CanvasChunk>> chunks = std::move(disabled.m_chunks);
+    disabled.m_chunks.clear();
     const auto handOver = [](CanvasPart& drawn) {
-        drawn.m_canvas = nullptr;
+        drawn.m_drawnBy = nullptr;
         drawn.m_chunk = nullptr;
         if (drawn.Owner().ActiveInHierarchy()) Reinsert(drawn);
     };
@@ -140,35 +145,37 @@ void CanvasDrawing::OnPartDisabled(CanvasPart& part) {
 }
 
 void CanvasDrawing::OnReordered(const SceneObject& branch) {
-    // Remove all parts before adding the first one again: the place of a part depends on its neighbours, so
-    // none of them may be left at its old place. Widgets on a nested canvas keep their order there.
+    // Remove all parts before adding the first one again: each is inserted beside its nearest neighbour,
+    // which must not be at its old place any more. Widgets on a nested canvas keep their order there.
     EachPart(branch, [](CanvasPart& part) {
-        if (part.m_canvas) part.m_canvas->Drawing().Remove(part);
+        if (part.m_drawnBy) part.m_drawnBy->Drawing().Remove(part);
         const bool isNestedCanvas = part.m_role == Role::Canvas;
-        return !isNestedCanvas;
+        return isNestedCanvas ? SkipBranch : GoOn;
     });
     EachPart(branch, [](CanvasPart& part) {
-        if (IsDrawn(part)) Reinsert(part);
+        if (IsDrawable(part)) Reinsert(part);
         const bool isNestedCanvas = part.m_role == Role::Canvas;
-        return !isNestedCanvas;
+        return isNestedCanvas ? SkipBranch : GoOn;
     });
 }
 
 void CanvasDrawing::Reinsert(CanvasPart& part) {
-    if (part.m_canvas) part.m_canvas->Drawing().Remove(part);
+    if (part.m_drawnBy) part.m_drawnBy->Drawing().Remove(part);
     if (part.m_role == Role::Renderer) {
         part.m_clipAndGroupKnown = false;
         if (Canvas* canvas = part.GetCanvas()) canvas->Drawing().Insert(part);
         return;
     }
 
-    // The part is a canvas. If it's nested, the outer canvas draws it, so it shows no meshes of its own.
+    // The part is a canvas. If it's nested, the outer canvas draws its meshes, so hide its own sheets.
     auto& canvas = static_cast<Canvas&>(part);
     if (Canvas* outer = canvas.FindOuter()) outer->Drawing().Insert(part);
-    const bool isNested = part.m_canvas != nullptr;
+    const bool isNested = part.m_drawnBy != nullptr;
     if (isNested) canvas.Sheets().Hide();
+    // With `m_stale`, the next Update() tells the canvas that is the outermost one now to upload these
+    // meshes.
     canvas.Drawing().m_stale = true;
-    Canvas::InvalidateOrder();
+    Canvas::InvalidateRoots();
 
     // The meshes of the canvas are still valid, unless another Clip or CanvasGroup applies to it now.
     const Clip* formerClip = part.m_clip;
@@ -182,15 +189,16 @@ void CanvasDrawing::InvalidateBelow(const SceneObject& object) {
     EachPart(object, [](CanvasPart& part) {
         part.m_clipAndGroupKnown = false;
         if (part.m_role == Role::Renderer) Invalidate(part);
-        // Store the canvas's Clip and CanvasGroup now, because Reinsert() later compares them with the new
-        // ones to notice a change.
+        // Renderers look for their Clip and CanvasGroup when they're drawn. A canvas needs them now: the next
+        // Reinsert() compares them with the new ones to notice a change.
         if (part.m_role == Role::Canvas) FindClipAndGroup(part);
-        return true;
+        return GoOn;
     });
 }
 
 void CanvasDrawing::OnRendererChanged(CanvasRenderer& renderer) {
-    // With another texture or material, the renderer needs another chunk.
+    // All renderers of a chunk have the same texture and material. After a change of these, the renderer
+    // needs another chunk.
     const bool needsOtherChunk = renderer.m_chunk && !CanDraw(*renderer.m_chunk, renderer);
     if (needsOtherChunk)
         Reinsert(renderer);
@@ -198,29 +206,31 @@ void CanvasDrawing::OnRendererChanged(CanvasRenderer& renderer) {
         Invalidate(renderer);
 }
 
+/// Marks the part's chunk for a rebuild. Does nothing if the part isn't drawn.
 void CanvasDrawing::Invalidate(CanvasPart& part) {
     if (!part.m_chunk) return;
     part.m_chunk->stale = true;
-    part.m_canvas->Drawing().m_stale = true;
+    part.m_drawnBy->Drawing().m_stale = true;
 }
 
 void CanvasDrawing::InvalidateMoved() {
     std::vector<Ref<RectangleTransform>>& moved = RectangleTransform::MovedList();
     for (const Ref<RectangleTransform>& rectangle : moved) {
         if (!rectangle) continue;
-        rectangle->notes.moved = false;
+        rectangle->notes.isInMovedList = false;
         EachPart(rectangle->Owner(), [](CanvasPart& part) {
             if (part.m_role == Role::Canvas) {
-                // A nested canvas moves as a whole and keeps its meshes. But a Clip above it may now cut off
-                // another part of them, so rebuild them in that case.
-                if (!ClipAbove(part)) return false;
+                // The meshes of a nested canvas are still right after it has moved as a whole. But if there
+                // is a Clip above, it may cut off another part of them now, so rebuild them.
+                if (!ClipAbove(part)) return SkipBranch;
                 static_cast<Canvas&>(part).Drawing().InvalidateAll();
-                return true;
+                return GoOn;
             }
-            // Widgets on the canvas's own object move together with the canvas.
-            const bool isOnCanvasObject = part.m_canvas && &part.m_canvas->Owner() == &part.Owner();
+            // Widgets on the canvas's own object haven't moved relative to the canvas, so they stay as they
+            // are.
+            const bool isOnCanvasObject = part.m_drawnBy && &part.m_drawnBy->Owner() == &part.Owner();
             if (!isOnCanvasObject) Invalidate(part);
-            return true;
+            return GoOn;
         });
     }
     moved.clear();
@@ -234,9 +244,9 @@ void CanvasDrawing::FindClipAndGroup(CanvasPart& part) {
     part.m_clip = nullptr;
     part.m_group = nullptr;
 
-    // Search upwards for the nearest ones. Clips apply only until the search has passed the outermost canvas:
-    // those above it don't cut it off, nor anything on it.
-    const bool isOutermostCanvas = part.m_role == Role::Canvas && !part.m_canvas;
+    // Search upwards for the nearest ones. A Clip above the outermost canvas has no effect on that canvas or
+    // on anything in it.
+    const bool isOutermostCanvas = part.m_role == Role::Canvas && !part.m_drawnBy;
     bool clipsApply = !isOutermostCanvas;
     for (const engine::Transform* above = &part.Rectangle(); above; above = above->Parent()) {
         const RectangleTransform* rectangle = RectangleTransform::Of(above->Owner());
@@ -245,7 +255,7 @@ void CanvasDrawing::FindClipAndGroup(CanvasPart& part) {
         const bool isOwnObject = above == &part.Rectangle();
         bool hasOutermostCanvas = false;
         for (CanvasPart* other : rectangle->Parts()) {
-            if (other->m_role == Role::Canvas && !other->m_canvas) hasOutermostCanvas = true;
+            if (other->m_role == Role::Canvas && !other->m_drawnBy) hasOutermostCanvas = true;
 
             // A Clip applies to everything below its object.
             const bool isClipAbove = other->m_role == Role::Clip && !isOwnObject;
@@ -311,7 +321,7 @@ CanvasDrawing::Neighbour CanvasDrawing::FindNeighbour(const CanvasPart& part) co
 CanvasDrawing::Slot CanvasDrawing::SlotBeside(const Neighbour& neighbour) const {
     if (!neighbour.part) return {};
     const CanvasChunk& chunk = *neighbour.part->m_chunk;
-    size_t index = 0;
+    size_t index = 0;  // a nested canvas is alone in its chunk
     if (!chunk.nestedCanvas) {
         const auto found = std::find(chunk.renderers.begin(), chunk.renderers.end(), neighbour.part);
         index = static_cast<size_t>(found - chunk.renderers.begin());
@@ -320,8 +330,8 @@ CanvasDrawing::Slot CanvasDrawing::SlotBeside(const Neighbour& neighbour) const 
     return {.chunk = IndexOf(chunk), .index = index};
 }
 
-/// Returns where to insert a part that belongs at `slot`. That's another slot if the chunk there can't take
-/// the part: the nearest end of the chunk below or above, or a new chunk. `renderer` is null for a nested
+/// Returns where to insert a part that belongs at `slot`. If the chunk there can't draw the part, that's the
+/// end of the chunk before, the start of the one after, or a new chunk. `renderer` is null for a nested
 /// canvas, which always gets a new chunk.
 CanvasDrawing::Slot CanvasDrawing::MakeRoom(Slot slot, const CanvasRenderer* renderer) {
     const auto fits = [&](size_t chunk) {
@@ -360,20 +370,22 @@ void CanvasDrawing::Insert(CanvasPart& part) {
     else
         chunk.nestedCanvas = static_cast<Canvas*>(&part);
     chunk.stale = m_stale = m_needsRebalance = true;
-    part.m_canvas = &m_canvas;
+    part.m_drawnBy = &m_canvas;
     part.m_chunk = &chunk;
 
     if (chunk.renderers.size() > MostRenderers) Split(slot.chunk, MostRenderers / 2);
 }
 
+/// Removes a part that this canvas draws. A chunk that is left empty stays until the next Rebalance().
 void CanvasDrawing::Remove(CanvasPart& part) {
     CanvasChunk& chunk = *part.m_chunk;
+    // A nested canvas is alone in its chunk, so it's the removed part.
     if (chunk.nestedCanvas)
         chunk.nestedCanvas = nullptr;
     else
         std::erase(chunk.renderers, &part);
     chunk.stale = m_stale = m_needsRebalance = true;
-    part.m_canvas = nullptr;
+    part.m_drawnBy = nullptr;
     part.m_chunk = nullptr;
 }
 
@@ -384,26 +396,28 @@ size_t CanvasDrawing::IndexOf(const CanvasChunk& chunk) const {
     return index;
 }
 
-/// Splits a chunk in two: moves its renderers, beginning with the one at index `at`, to a new chunk right
-/// after it.
-void CanvasDrawing::Split(size_t index, size_t at) {
-    CanvasChunk& chunk = *m_chunks[index];
+/// Splits a chunk in two: moves its renderers, beginning with the one at index `firstMoved`, to a new chunk
+/// right after it.
+void CanvasDrawing::Split(size_t chunkIndex, size_t firstMoved) {
+    CanvasChunk& chunk = *m_chunks[chunkIndex];
     auto rest = std::make_unique<CanvasChunk>();
     rest->texture = chunk.texture;
     rest->material = chunk.material;
-    rest->renderers.assign(chunk.renderers.begin() + static_cast<ptrdiff_t>(at), chunk.renderers.end());
+    rest->renderers.assign(chunk.renderers.begin() + static_cast<ptrdiff_t>(firstMoved),
+                           chunk.renderers.end());
     for (CanvasRenderer* renderer : rest->renderers) renderer->m_chunk = rest.get();
-    chunk.renderers.resize(at);
+    chunk.renderers.resize(firstMoved);
     chunk.stale = true;
-    m_chunks.insert(m_chunks.begin() + static_cast<ptrdiff_t>(index) + 1, std::move(rest));
+    m_chunks.insert(m_chunks.begin() + static_cast<ptrdiff_t>(chunkIndex) + 1, std::move(rest));
 }
 
 /// Returns the number of vertices in the chunk. Each renderer counts as a few vertices even if it has none:
 /// an empty text will probably be filled later.
 size_t CanvasDrawing::CountVertices(const CanvasChunk& chunk) {
+    constexpr size_t LeastPerRenderer = MostVertices / MostRenderers;
     size_t count = 0;
     for (const CanvasRenderer* renderer : chunk.renderers)
-        count += std::max(renderer->m_mesh.vertices.size(), MostVertices / MostRenderers);
+        count += std::max(renderer->m_mesh.vertices.size(), LeastPerRenderer);
     return count;
 }
 
@@ -414,7 +428,8 @@ void CanvasDrawing::Rebalance() {
     SplitLargeChunks();
 }
 
-/// Returns whether `chunk` can be merged into `below`, the one before it in drawing order.
+/// Returns whether `chunk` can be merged into `below`, the one before it in drawing order. The result is at
+/// most half full, so that it isn't soon split again.
 bool CanvasDrawing::CanMerge(const CanvasChunk& below, const CanvasChunk& chunk) {
     // If neither of them has changed, leave them alone, so that nothing is rebuilt.
     if (!below.stale && !chunk.stale) return false;
@@ -422,7 +437,7 @@ bool CanvasDrawing::CanMerge(const CanvasChunk& below, const CanvasChunk& chunk)
            CountVertices(below) + CountVertices(chunk) <= MostVertices / 2;
 }
 
-/// Merges small neighbours, and removes empty chunks.
+/// Merges small neighbouring chunks, so that there are fewer draw calls. Removes empty chunks.
 void CanvasDrawing::MergeSmallChunks() {
     // Chunks that stay are moved to the front of the list. `kept` counts them.
     size_t kept = 0;
@@ -441,10 +456,12 @@ void CanvasDrawing::MergeSmallChunks() {
     m_chunks.resize(kept);
 }
 
-/// Splits chunks that are too large, but only if they must be rebuilt anyway.
+/// Splits chunks with too many vertices, because one changed widget makes its whole chunk be rebuilt. Leaves
+/// chunks alone that need no rebuild now.
 void CanvasDrawing::SplitLargeChunks() {
     for (size_t i = 0; i < m_chunks.size(); ++i) {
         const CanvasChunk& chunk = *m_chunks[i];
+        // `chunk` keeps the first half of its renderers. The loop comes to the second half next.
         while (chunk.stale && chunk.renderers.size() > 1 && CountVertices(chunk) > MostVertices) {
             Split(i, chunk.renderers.size() / 2);
         }

@@ -9,6 +9,7 @@
 
 namespace engine::ui {
 
+/// Returns the rectangle of this object. Throws a logic_error if the object has a plain Transform.
 RectangleTransform& CanvasPart::FindRectangle() const {
     RectangleTransform* rectangle = RectangleTransform::Of(Owner());
     if (!rectangle) {
@@ -30,6 +31,7 @@ void CanvasPart::OnLeave() {
 void CanvasGroup::SetAlpha(float value) {
     if (alpha == value) return;
     alpha = value;
+    // The colours in the meshes include the opacity.
     CanvasDrawing::InvalidateBelow(Owner());
     Lifecycle::NotifyBranch(Owner(), &HierarchyListener::OnGroupChanged);
 }
@@ -37,6 +39,7 @@ void CanvasGroup::SetAlpha(float value) {
 void CanvasGroup::SetInteractable(bool value) {
     if (interactable == value) return;
     interactable = value;
+    // Each control below may look disabled now, or enabled again.
     for (Selectable* control : Owner().GetComponentsBelow<Selectable>()) control->RefreshState();
     Lifecycle::NotifyBranch(Owner(), &HierarchyListener::OnGroupChanged);
 }

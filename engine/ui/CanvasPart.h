@@ -24,7 +24,7 @@ public:
     Canvas* GetCanvas() const { return Rectangle().FindCanvas(); }
     /// Returns the canvas that draws this part; for a canvas, the one that it's nested in. Null if the part
     /// isn't shown, or if it's a canvas that isn't nested.
-    Canvas* DrawnBy() const { return m_canvas; }
+    Canvas* DrawnBy() const { return m_drawnBy; }
 
     /// Called when the size of this object's rectangle has changed.
     virtual void OnResized() {}
@@ -52,7 +52,7 @@ private:
     RectangleTransform* m_rectangle = nullptr;
     // The next four fields belong to CanvasDrawing: the canvas and chunk that draw this part, and the nearest
     // clip and group above it.
-    Canvas* m_canvas = nullptr;
+    Canvas* m_drawnBy = nullptr;
     CanvasChunk* m_chunk = nullptr;
     Clip* m_clip = nullptr;
     CanvasGroup* m_group = nullptr;

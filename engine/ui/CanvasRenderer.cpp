@@ -13,6 +13,8 @@ namespace engine::ui {
 void CanvasRenderer::SetMesh(const CanvasMesh& mesh) { CopyMesh(mesh, /*usesAtlas=*/false); }
 void CanvasRenderer::SetAtlasMesh(const CanvasMesh& mesh) { CopyMesh(mesh, /*usesAtlas=*/true); }
 
+/// Copies the mesh, and calculates the rectangle around its vertices. `usesAtlas`: whether its texture is the
+/// atlas.
 void CanvasRenderer::CopyMesh(const CanvasMesh& mesh, bool usesAtlas) {
     m_usesAtlas = usesAtlas;
     // assign() reuses the memory of the previous mesh.
@@ -60,7 +62,9 @@ void CanvasRenderer::Clear() {
 }
 
 float CanvasRenderer::PixelDensity() {
-    if (m_density == 0) {
+    // From the first call on, CanvasDrawing keeps `m_density` up to date.
+    const bool isFirstCall = m_density == 0;
+    if (isFirstCall) {
         const Canvas* canvas = GetCanvas();
         m_density = canvas ? canvas->Drawing().DensityFor(*this) : 1;
     }

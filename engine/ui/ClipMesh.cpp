@@ -6,14 +6,16 @@ namespace {
 
 /// What is left of a triangle after clipping. Cuts by four edges leave at most seven corners.
 struct Polygon {
-    CanvasVertex corners[8];
+    static constexpr int MostCorners = 8;
+    CanvasVertex corners[MostCorners];
     int count = 0;
 
     void Add(const CanvasVertex& corner) {
-        if (count < 8) corners[count++] = corner;
+        if (count < MostCorners) corners[count++] = corner;
     }
 };
 
+/// Returns the vertex at the share `t` of the way from `a` to `b`.
 CanvasVertex Interpolate(const CanvasVertex& a, const CanvasVertex& b, float t) {
     const Colour colour = Lerp(UnpackColour(a.colour), UnpackColour(b.colour), t);
     return {.position = Lerp(a.position, b.position, t),
@@ -21,8 +23,8 @@ CanvasVertex Interpolate(const CanvasVertex& a, const CanvasVertex& b, float t) 
             .uv = a.uv + (b.uv - a.uv) * t};
 }
 
-/// Cuts off the part of the polygon where `distance` is negative. `distance` is a function that returns how
-/// far inside an edge of the clip a position lies.
+/// Cuts off the part of the polygon beyond one edge of the clip. `distance` returns how far a position lies
+/// inside that edge; beyond it, the distance is negative.
 template <typename Distance>
 void Cut(Polygon& polygon, Distance&& distance) {
     Polygon kept;
@@ -49,13 +51,13 @@ void ClipTriangles(CanvasMesh& mesh, uint32_t first, std::span<const uint32_t> i
                    const Rectangle& clip) {
     for (size_t i = 0; i + 2 < indices.size(); i += 3) {
         const uint32_t triangle[3] = {first + indices[i], first + indices[i + 1], first + indices[i + 2]};
-        int outside[3];
-        for (int k = 0; k < 3; ++k) outside[k] = OutsideMask(mesh.vertices[triangle[k]].position, clip);
+        int outsideMasks[3];
+        for (int k = 0; k < 3; ++k) outsideMasks[k] = OutsideMask(mesh.vertices[triangle[k]].position, clip);
 
         // Leave out triangles that lie completely beyond one edge.
-        const bool isBeyondOneEdge = (outside[0] & outside[1] & outside[2]) != 0;
+        const bool isBeyondOneEdge = (outsideMasks[0] & outsideMasks[1] & outsideMasks[2]) != 0;
         if (isBeyondOneEdge) continue;
-        const bool isInside = (outside[0] | outside[1] | outside[2]) == 0;
+        const bool isInside = (outsideMasks[0] | outsideMasks[1] | outsideMasks[2]) == 0;
         if (isInside) {
             mesh.indices.insert(mesh.indices.end(), triangle, triangle + 3);
             continue;

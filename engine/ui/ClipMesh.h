@@ -6,8 +6,8 @@
 
 namespace engine::ui {
 
-/// Adds triangles to the mesh, cut off at the edges of `clip`. Their vertices are already in the mesh: an
-/// index of 0 in `indices` means the vertex `first`. Triangles that cross an edge of `clip` get new vertices.
+/// Adds triangles to the mesh, cut off at the edges of `clip`. Their vertices are already in the mesh. The
+/// `indices` count from the vertex `first`. Triangles that cross an edge of `clip` get new vertices.
 void ClipTriangles(CanvasMesh& mesh, uint32_t first, std::span<const uint32_t> indices,
                    const Rectangle& clip);
 

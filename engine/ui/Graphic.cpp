@@ -11,9 +11,12 @@ void Graphic::SetColour(engine::Colour value) {
 }
 
 void Graphic::InvalidateMesh() {
+    // A disabled widget needs no rebuild yet: OnJoin() schedules it.
     if (ActiveAndEnabled()) RebuildQueue::Register(this);
 }
 
+/// Called once for each stage of a rebuild. Builds the mesh in the first one. The second is only for widgets
+/// that need the finished layout of a text.
 void Graphic::Rebuild(RebuildStage stage) {
     if (stage != RebuildStage::PreRender) return;
     // All graphics share one builder to reuse its memory.

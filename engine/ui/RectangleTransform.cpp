@@ -42,15 +42,15 @@ Vector2 RectangleTransform::AnchorPoint() const {
     return parentOrigin + parentSize * (anchorMin + (anchorMax - anchorMin) * pivot);
 }
 
-/// Moves the transform to the local position that follows from the anchored position.
-void RectangleTransform::SetRestingPosition(Vector2 position) {
+/// Moves the transform to this local position, which follows from the anchored position.
+void RectangleTransform::MoveTransformTo(Vector2 position) {
     resting = position;
     const Vector3 local = LocalPosition();
     if (!Same({local.x, local.y}, position)) SetLocalPosition({position.x, position.y, local.z});
 }
 
 /// Updates the anchored position if other code has set the transform's position directly.
-void RectangleTransform::AdoptLocalPosition() {
+void RectangleTransform::UpdateAnchoredPosition() {
     const Vector2 local{LocalPosition().x, LocalPosition().y};
     if (!placed) {
         // In scene data, the transform's position is the anchored position.
@@ -77,7 +77,7 @@ void RectangleTransform::UpdateFromParent() const {
         origin = -(parent->pivot * size);
     }
 
-    self.AdoptLocalPosition();
+    self.UpdateAnchoredPosition();
     const bool isFirstTime = !placed;
     const bool isParentUnchanged = Same(origin, parentOrigin) && Same(size, parentSize);
     if (!isFirstTime && isParentUnchanged) return;
@@ -86,16 +86,16 @@ void RectangleTransform::UpdateFromParent() const {
     self.placed = true;
     self.parentOrigin = origin;
     self.parentSize = size;
-    self.SetRestingPosition(AnchorPoint() + anchored);
+    self.MoveTransformTo(AnchorPoint() + anchored);
 
     const bool isSizeUnchanged = Same(formerSize, SizeIn(size));
     if (!isFirstTime && isSizeUnchanged) return;
-    self.PropagateSize();
+    self.UpdateDependents();
     Lifecycle::NotifyListeners(Owner(), &HierarchyListener::OnRectangleResized);
 }
 
 /// Updates everything that depends on this rectangle's size or pivot.
-void RectangleTransform::PropagateSize() {
+void RectangleTransform::UpdateDependents() {
     EachChildRectangle(Owner(), [](RectangleTransform& child) { child.UpdateFromParent(); });
     // Loop by index, since OnResized() may add or remove parts.
     for (size_t i = 0; i < m_parts.size(); ++i) m_parts[i]->OnResized();
@@ -109,10 +109,10 @@ void RectangleTransform::SetPlacement(Vector2 min, Vector2 max, Vector2 position
     anchorMax = max;
     anchored = position;
     sizeDelta = delta;
-    SetRestingPosition(AnchorPoint() + anchored);
+    MoveTransformTo(AnchorPoint() + anchored);
 
     if (Same(formerSize, SizeIn(parentSize))) return;
-    PropagateSize();
+    UpdateDependents();
     Lifecycle::NotifyListeners(Owner(), &HierarchyListener::OnRectangleResized);
 }
 
@@ -125,8 +125,9 @@ void RectangleTransform::SetPivot(Vector2 point) {
     UpdateFromParent();
     if (Same(pivot, point)) return;
     pivot = point;
-    SetRestingPosition(AnchorPoint() + anchored);
-    PropagateSize();
+    MoveTransformTo(AnchorPoint() + anchored);
+    // OnRectangleResized() isn't sent, because the size itself is the same.
+    UpdateDependents();
 }
 
 Vector2 RectangleTransform::AnchoredPosition() const {
@@ -175,9 +176,12 @@ void RectangleTransform::SetInset(Edge edge, float inset, float size) {
     const bool isFarEdge = edge == Edge::Right || edge == Edge::Top;
     const float anchor = isFarEdge ? 1 : 0;
     const float pivotOnAxis = isHorizontal ? pivot.x : pivot.y;
+    // The position of the pivot relative to the edge. At the right and the upper edge, it's negative, since
+    // the rectangle lies on the inner side.
     const float position = isFarEdge ? -inset - size * (1 - pivotOnAxis) : inset + size * pivotOnAxis;
 
-    // Along the other axis, nothing changes.
+    // Both anchors lie on the edge, so the size delta is the size itself. Along the other axis, nothing
+    // changes.
     if (isHorizontal) {
         SetPlacement({anchor, anchorMin.y}, {anchor, anchorMax.y}, {position, anchored.y},
                      {size, sizeDelta.y});
@@ -212,8 +216,10 @@ void RectangleTransform::RemovePart(ui::CanvasPart& part) {
 
 ui::Canvas* RectangleTransform::FindCanvas() const { return ui::Canvas::FindAbove(&Owner()); }
 
+/// Called when the object gets another parent, or another place among its siblings.
 void RectangleTransform::OnPlaced() {
-    // Don't calculate the position while scene data is being read: the fields aren't set yet.
+    // While scene data is being read, the fields aren't set yet. OnPrepare() calculates the position
+    // afterwards.
     if (placed || Owner().InLoadedScene()) UpdateFromParent();
     if (!Owner().ActiveInHierarchy()) return;
 
@@ -237,9 +243,10 @@ void RectangleTransform::OnLeave() {
     if (m_lastParent) ui::Layout::Invalidate(*m_lastParent);
 }
 
+/// Adds the rectangle to the list of those that have moved, for CanvasDrawing::InvalidateMoved().
 void RectangleTransform::OnMoved() {
-    if (notes.moved || !Owner().ActiveInHierarchy()) return;
-    notes.moved = true;
+    if (notes.isInMovedList || !Owner().ActiveInHierarchy()) return;
+    notes.isInMovedList = true;
     MovedList().emplace_back(this);
 }
 

@@ -81,17 +81,18 @@ public:
     /// Returns the nearest canvas on this object or above it; null if there is none.
     ui::Canvas* FindCanvas() const;
     /// Updates the position and size from the parent's current rectangle. If other code has set the
-    /// transform's position directly, adjusts the anchored position to it.
+    /// transform's position directly, adjusts the anchored position to it. Children and listeners are
+    /// notified the first time, and whenever the size has changed.
     void UpdateFromParent() const;
     /// Returns the rectangles that have moved within their parents since the last call of
     /// CanvasDrawing::InvalidateMoved(), which clears the list.
     static std::vector<Ref<RectangleTransform>>& MovedList();
     struct Notes {
-        /// `moved`: whether the rectangle is in the list that MovedList() returns. `marked`: whether it's in
-        /// the list of rectangles that need a new layout.
-        bool moved = false, marked = false;
-        /// Number of the last layout pass that included this rectangle.
-        uint32_t pass = 0;
+        /// `isInMovedList`: whether the rectangle is in the list that MovedList() returns. `marked`: whether
+        /// it's in the list of rectangles that need a new layout.
+        bool isInMovedList = false, marked = false;
+        /// Number of the last layout round that included this rectangle.
+        uint32_t layoutRound = 0;
         /// For each axis, the size hint of this rectangle when the layout group above last placed it.
         ui::SizeHint sizeHint[2];
     } notes;
@@ -113,10 +114,10 @@ private:
     Vector2 SizeIn(Vector2 parent) const { return (anchorMax - anchorMin) * parent + sizeDelta; }
     Vector2 AnchorPoint() const;
     RectangleTransform* ParentRectangle() const;
-    void AdoptLocalPosition();
-    void SetRestingPosition(Vector2 position);
+    void UpdateAnchoredPosition();
+    void MoveTransformTo(Vector2 position);
     void SetPlacement(Vector2 min, Vector2 max, Vector2 position, Vector2 delta);
-    void PropagateSize();
+    void UpdateDependents();
 
     // Scene data refers to these fields by their names. When an object is copied, `placed` and the four
     // fields after it ensure that the copy has exactly the same position.

@@ -17,28 +17,29 @@ Vector2 WorldToScreen(const Camera* camera, Vector3 point) {
 std::optional<Vector2> ScreenToLocal(const RectangleTransform& rectangle, Vector2 screen,
                                      const Camera* camera) {
     if (!camera) {
-        // On an overlay, positions in the world are positions on the screen. Widgets there can have any
-        // depth, so they may also lie behind the ray's origin.
+        // On an overlay, positions in the world are positions on the screen, so the ray goes straight
+        // forward. Widgets there can have any depth, so they may also lie behind the ray's origin.
         const Ray ray{{screen.x, screen.y, -1}, Vector3::Forward()};
-        return PointOnPlane(rectangle.WorldMatrix(), ray, /*bothWays=*/true);
+        return PointOnPlane(rectangle.WorldMatrix(), ray, /*allowBehind=*/true);
     }
     const Ray ray = camera->ScreenPointToRay(screen);
-    return PointOnPlane(rectangle.WorldMatrix(), ray, /*bothWays=*/false);
+    return PointOnPlane(rectangle.WorldMatrix(), ray, /*allowBehind=*/false);
 }
 
-std::optional<Vector2> PointOnPlane(const Matrix& place, const Ray& ray, bool bothWays) {
-    // Solve for u and v: origin + t * direction = position + u * right + v * up
+std::optional<Vector2> PointOnPlane(const Matrix& place, const Ray& ray, bool allowBehind) {
+    // Solve for u and v with Cramer's rule: origin + t * direction = position + u * right + v * up
     const Vector3 right{place.m[0], place.m[1], place.m[2]}, up{place.m[4], place.m[5], place.m[6]};
     const Vector3 offset = ray.origin - place.Position(), normal = Cross(right, up);
-    const float slope = Dot(normal, ray.direction);
-    const bool isParallel = slope == 0;
+    const float determinant = Dot(normal, ray.direction);
+    const bool isParallel = determinant == 0;
     if (isParallel) return std::nullopt;
 
-    // Here, t is -Dot(normal, offset) / slope. If it's negative, the plane lies behind the ray's origin.
-    const bool isBehindOrigin = Dot(normal, offset) / slope > 0;
-    if (isBehindOrigin && !bothWays) return std::nullopt;
+    // Here, t is -Dot(normal, offset) / determinant. If it's negative, the plane lies behind the ray's
+    // origin.
+    const bool isBehindOrigin = Dot(normal, offset) / determinant > 0;
+    if (isBehindOrigin && !allowBehind) return std::nullopt;
     const Vector3 cross = Cross(ray.direction, offset);
-    return Vector2{Dot(up, cross) / slope, -Dot(right, cross) / slope};
+    return Vector2{Dot(up, cross) / determinant, -Dot(right, cross) / determinant};
 }
 
 bool ScreenPointInside(const RectangleTransform& rectangle, Vector2 screen, const Camera* camera) {

@@ -20,9 +20,10 @@ Vector2 WorldToScreen(const Camera* camera, Vector3 point);
 /// the rectangle's plane.
 std::optional<Vector2> ScreenToLocal(const RectangleTransform& rectangle, Vector2 screen,
                                      const Camera* camera);
-/// Returns where a ray hits the plane of a rectangle, in the rectangle's own space. `place` is the
-/// rectangle's world matrix. With `bothWays`, the plane may also lie behind the ray's origin.
-std::optional<Vector2> PointOnPlane(const Matrix& place, const Ray& ray, bool bothWays);
+/// Returns where a ray hits the plane of a rectangle, in the rectangle's own space; std::nullopt if it
+/// doesn't. `place` is the rectangle's world matrix. With `allowBehind`, the plane may also lie behind the
+/// ray's origin.
+std::optional<Vector2> PointOnPlane(const Matrix& place, const Ray& ray, bool allowBehind);
 bool ScreenPointInside(const RectangleTransform& rectangle, Vector2 screen, const Camera* camera);
 
 Vector2 ScreenSize();

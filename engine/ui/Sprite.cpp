@@ -18,14 +18,14 @@ constexpr float IconSide = 24;
 struct Stroke {
     Vector2 from, to;
     float radius = 0;
-    bool disc = false;
+    bool isFilled = false;
 
     /// Returns the distance of a point from the line or circle. For a disc, it's negative inside.
     float DistanceTo(Vector2 point) const {
         const bool isRound = radius > 0;
         if (isRound) {
             const float distance = (point - from).Length() - radius;
-            return disc ? distance : std::abs(distance);
+            return isFilled ? distance : std::abs(distance);
         }
 
         // `t`: where on the line the nearest point is, from 0 at the start to 1 at the end.
@@ -37,7 +37,8 @@ struct Stroke {
     }
 };
 
-/// Reads the drawing commands of an icon; see Shape::icon.
+/// Reads the drawing commands of an icon. "M" moves the pen, "L" draws a line, "O" a circle and "D" a disc;
+/// see Shape::icon.
 std::vector<Stroke> ReadStrokes(const std::string& icon) {
     std::vector<Stroke> strokes;
     const std::vector<std::string> words = Split(icon, " ");
@@ -56,7 +57,7 @@ std::vector<Stroke> ReadStrokes(const std::string& icon) {
             pen = point;
         } else if (command == "O" || command == "D") {
             const bool isDisc = command == "D";
-            strokes.push_back({.from = point, .to = point, .radius = numberAt(i + 3), .disc = isDisc});
+            strokes.push_back({.from = point, .to = point, .radius = numberAt(i + 3), .isFilled = isDisc});
         }
     }
     return strokes;
@@ -101,22 +102,24 @@ void DrawIcon(const Shape& shape, int side, uint8_t* coverage) {
         for (int x = 0; x < side; ++x) {
             // The centre of the pixel, in the icon's units.
             const Vector2 point = Vector2{static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f} / scale;
-            float nearest = INFINITY;
+            // The distance from the edge of the nearest stroke, negative inside.
+            float distance = INFINITY;
             for (const Stroke& stroke : strokes) {
-                // Discs are filled, everything else is drawn with lines of this width.
-                const float halfWidth = stroke.disc ? 0 : shape.line / 2;
-                nearest = std::min(nearest, stroke.DistanceTo(point) - halfWidth);
+                // A disc has no outline. Lines and circles reach to both sides by half their width.
+                const float halfWidth = stroke.isFilled ? 0 : shape.line / 2;
+                distance = std::min(distance, stroke.DistanceTo(point) - halfWidth);
             }
-            *coverage++ = Coverage(nearest * scale);
+            *coverage++ = Coverage(distance * scale);
         }
     }
 }
 
 void DrawCorner(const Shape& shape, float radius, float scale, int side, uint8_t* coverage) {
-    // In pixels, like all lengths below.
+    // Convert all lengths to pixels.
     const float blur = shape.blur * scale, line = shape.line * scale, cornerRadius = radius * scale;
     for (int row = 0; row < side; ++row) {
-        // Rows go from top to bottom, but y is the distance from the shape's lower edge.
+        // Rows go from top to bottom, but y is the distance from the shape's lower edge. Below that edge,
+        // `blur` pixels are left for the blur.
         const float y = static_cast<float>(side - row) - 0.5f - blur;
         for (int column = 0; column < side; ++column) {
             const float x = static_cast<float>(column) + 0.5f - blur;

@@ -28,6 +28,7 @@ struct Sprite {
     /// Texels per canvas unit. This determines the natural size of the sprite and the width of its borders.
     float texelsPerUnit = 1;
 
+    /// Returns a sprite that shows the whole texture.
     static Asset<Sprite> Of(Asset<Texture> texture);
     /// Returns a new texture with a copy of the sprite's pixels.
     Asset<Texture> CopyPixels() const;

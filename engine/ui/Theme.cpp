@@ -41,7 +41,7 @@ void Theme::Load() {
 
 void Theme::Read(const JsonData& data) {
     EachEntry(data, "colours", [&](const std::string& name, const JsonData& value) {
-        // The value may refer to a colour that the theme already has.
+        // The value is "#RRGGBB", or the name of a colour that the theme already has.
         m_colours[name] = FindColour(value.AsText());
     });
     EachEntry(data, "sizes", [&](const std::string& name, const JsonData& value) {
@@ -59,7 +59,6 @@ Colour Theme::FindColour(std::string_view name) const {
     Colour colour;
     if (ReadHexColour(name, colour)) return colour;
 
-    // The name can end with the opacity in percent, as in "accent/40".
     const size_t slash = name.find('/');
     const bool hasOpacity = slash != std::string_view::npos;
     const auto found = m_colours.find(name.substr(0, slash));
@@ -86,6 +85,7 @@ namespace engine {
 
 void JsonForm<ui::ThemeColour>::Read(const JsonData& json, ui::ThemeColour& colour,
                                      const JsonReadOptions& options) {
+    // The colour is either a text for FindColour(), such as "accent", or its four channels.
     if (json.IsString())
         colour = ui::Theme::Current().FindColour(json.AsText());
     else
@@ -93,6 +93,7 @@ void JsonForm<ui::ThemeColour>::Read(const JsonData& json, ui::ThemeColour& colo
 }
 
 void JsonForm<ui::TextSize>::Read(const JsonData& json, ui::TextSize& size, const JsonReadOptions& options) {
+    // The size is either a text, the name of a size in the theme, or a number.
     if (json.IsString())
         size = ui::Theme::Current().FindSize(json.AsText());
     else

@@ -35,8 +35,8 @@ void Register() {
 
 using CanvasList = const std::vector<Canvas*>& (*)();
 
-/// Calls `visit` for each canvas of Canvas::Roots() or Canvas::AllEnabled(). Callbacks of widgets may add or
-/// remove canvases meanwhile.
+/// Calls `visit` for each canvas of Canvas::Roots() or Canvas::AllEnabled(). Gets the list anew for each
+/// canvas, because callbacks of widgets may add or remove canvases meanwhile.
 template <typename Visit>
 void EachCanvas(CanvasList list, const Visit& visit) {
     for (size_t i = 0; i < list().size(); ++i) visit(*list()[i]);
@@ -57,6 +57,7 @@ void RebuildMeshes() {
 }  // namespace
 
 void RegisterUiTypes() {
+    // Objects on canvases get this type of transform.
     SceneObject::SetRectangleType(ComponentType::Register<RectangleTransform>());
     Register<Canvas, CanvasScaler, CanvasGroup, Clip, CanvasRenderer>();
     Register<LayoutElement, SizeFitter, HorizontalLayout, VerticalLayout, GridLayout>();
@@ -64,6 +65,7 @@ void RegisterUiTypes() {
     Register<Selectable, Button, Toggle, ToggleGroup, Slider, ScrollView, InputField, PressTrigger>();
     Register<EventSystem, StandardInputModule, GraphicRayCaster, PhysicsRayCaster>();
 
+    // Animations find these values by their names.
     AnimatedValue::Register<&RectangleTransform::AnchoredPosition3D,
                             &RectangleTransform::SetAnchoredPosition3D>("position");
     AnimatedValue::Register<&RectangleTransform::Size, &RectangleTransform::SetSize>("size");
@@ -71,6 +73,7 @@ void RegisterUiTypes() {
     AnimatedValue::Register<&Graphic::Colour, &Graphic::SetColour>("colour");
 
     render::RegisterAssetKinds();
+    // Where scene data needs a sprite, it can also refer to a texture file.
     AssetKinds::RegisterConversion<Sprite, Texture>("texture", &Sprite::Of);
     AssetKinds::Register<SpriteAtlas>(
         "atlas", &AssetKinds::ReadBytes,
@@ -85,15 +88,16 @@ Event<>& OnBeforeCanvases() {
 void UpdateCanvases() {
     OnBeforeCanvases().Raise();
 
+    // Set all sizes and positions first, because the meshes depend on them.
     EachCanvas(&Canvas::Roots, [](Canvas& canvas) { canvas.FitScreen(); });
     Layout::Run();
     CanvasDrawing::InvalidateMoved();
 
-    EachCanvas(&Canvas::AllEnabled, [](Canvas& canvas) { canvas.Drawing().CheckDensity(); });
+    EachCanvas(&Canvas::AllEnabled, [](Canvas& canvas) { canvas.Drawing().UpdateDensity(); });
     RebuildMeshes();
     EachCanvas(&Canvas::AllEnabled, [](Canvas& canvas) { canvas.Drawing().Update(); });
 
-    // Overlays are uploaded when they're drawn.
+    // Upload the meshes to the graphics card. For overlays, DrawOverlays() does that.
     EachCanvas(&Canvas::Roots, [](Canvas& canvas) {
         if (canvas.Mode() != CanvasMode::ScreenOverlay) CanvasDisplay::UploadMeshes(canvas);
     });
@@ -102,8 +106,8 @@ void UpdateCanvases() {
 void Start(Application& application) {
     RegisterUiTypes();
     Theme::Current().Load();
-    // Load the fonts and the atlas in the background while the window opens. If other code needs them
-    // earlier, it waits.
+    // The first calls of these functions load the fonts and create the atlas. Do that in the background while
+    // the window opens. If other code needs them earlier, it waits.
     WorkPool::Shared().Run([] {
         FontFamily::Default();
         Atlas::Shared();

@@ -8,11 +8,11 @@ namespace outside::looks {
 /// Returns the colour at a position in a list of colours: 0 is the first one, 1 the last one. Blends the two
 /// nearest ones.
 template <size_t N>
-Colours::Rgb Colours::Interpolate(const Rgb (&ramp)[N], double place) {
-    const double position = std::clamp(place, 0.0, 1.0) * (N - 1);
-    const size_t index = std::min(static_cast<size_t>(position), N - 2);
-    const double share = position - static_cast<double>(index);
-    const Rgb &a = ramp[index], &b = ramp[index + 1];
+Colours::Rgb Colours::Interpolate(const Rgb (&colours)[N], double position) {
+    const double exactIndex = std::clamp(position, 0.0, 1.0) * (N - 1);
+    const size_t index = std::min(static_cast<size_t>(exactIndex), N - 2);
+    const double share = exactIndex - static_cast<double>(index);
+    const Rgb &a = colours[index], &b = colours[index + 1];
     return {a.r + (b.r - a.r) * share, a.g + (b.g - a.g) * share, a.b + (b.b - a.b) * share};
 }
 
@@ -20,19 +20,20 @@ Colours::Colours(Chance& chance) {
     // Tints for the skin's texture, which is light. They go from light to dark.
     constexpr Rgb Skins[] = {{1, 1, 1},          {0.97, 0.95, 0.93}, {0.92, 0.89, 0.87}, {0.83, 0.80, 0.78},
                              {0.70, 0.67, 0.66}, {0.55, 0.53, 0.53}, {0.43, 0.42, 0.43}};
-    const double dark = std::pow(chance.TraitValue(Chance::Skin), 2.2);
-    m_skin = Interpolate(Skins, dark);
-    m_lips = {m_skin.r, m_skin.g * 0.94, m_skin.b * 0.94};
+    // The exponent makes light skin more frequent than dark skin.
+    const double darkness = std::pow(chance.TraitValue(Chance::Skin), 2.2);
+    m_skin = Interpolate(Skins, darkness);
+    m_lips = {m_skin.r, m_skin.g * 0.94, m_skin.b * 0.94};  // a little redder
 
     constexpr Rgb Hairs[] = {{0.13, 0.12, 0.12}, {0.17, 0.15, 0.15}, {0.24, 0.18, 0.15}, {0.32, 0.24, 0.19},
                              {0.40, 0.29, 0.22}, {0.46, 0.31, 0.23}, {0.62, 0.46, 0.31}, {0.84, 0.67, 0.45}};
     // Make the hair darker for darker skin, since light hair only looks natural with light skin.
-    const double trait = chance.TraitValue(Chance::HairColour);
-    const double light = std::pow(trait, 1.2) * std::clamp(1.25 - 1.5 * dark, 0.15, 1.0);
-    m_hair = Interpolate(Hairs, light);
+    const double hairTrait = chance.TraitValue(Chance::HairColour);
+    const double lightness = std::pow(hairTrait, 1.2) * std::clamp(1.25 - 1.5 * darkness, 0.15, 1.0);
+    m_hair = Interpolate(Hairs, lightness);
     // Some people have grey hair.
     constexpr double GreyFrom = 0.96;
-    if (trait > GreyFrom) m_hair = {0.60, 0.58, 0.56};
+    if (hairTrait > GreyFrom) m_hair = {0.60, 0.58, 0.56};
     m_brows = {m_hair.r * 0.8, m_hair.g * 0.8, m_hair.b * 0.8};
 
     constexpr Rgb Brown[] = {{0.30, 0.18, 0.11}, {0.46, 0.28, 0.16}, {0.62, 0.38, 0.19}},
@@ -40,7 +41,7 @@ Colours::Colours(Chance& chance) {
                       {0.44, 0.44, 0.24}, {0.34, 0.48, 0.36}, {0.40, 0.52, 0.58}, {0.32, 0.48, 0.66}};
     // Only people with light hair can have green or blue eyes, and most of them do.
     bool hasBrownEyes = true;
-    if (light > 0.5) hasBrownEyes = chance.Next() >= 0.7;
+    if (lightness > 0.5) hasBrownEyes = chance.Next() >= 0.7;
     m_eyes = hasBrownEyes ? Interpolate(Brown, chance.Next()) : Interpolate(GreenToBlue, chance.Next());
     ChooseClothesColours(chance);
 }
@@ -55,10 +56,10 @@ void Colours::ChooseClothesColours(Chance& chance) {
                        Cool[] = {0x6B7585, 0x8C9099, 0x405E54}, Middle[] = {0xA38C6B, 0x8C9099, 0x8F7054},
                        Denim[] = {0x2E3852, 0x476187, 0x8CA8BF, 0x40424A},
                        Leather[] = {0xF2EFE8, 0x6B4630, 0x40424A, 0x8F7054};
-    // Returns one of the colours. `share`: the position in the list, from 0 to 1.
-    const auto pick = [](const auto& colours, double share) {
-        // The factor 0.9999 keeps the index within the list if `share` is 1.
-        const auto index = static_cast<size_t>(share * 0.9999 * static_cast<double>(std::size(colours)));
+    // Returns one of the colours. `position`: in the list, from 0 to 1.
+    const auto pick = [](const auto& colours, double position) {
+        // The factor 0.9999 keeps the index within the list if `position` is 1.
+        const auto index = static_cast<size_t>(position * 0.9999 * static_cast<double>(std::size(colours)));
         const uint32_t hex = colours[index];
         return Rgb{(hex >> 16) / 255.0, (hex >> 8 & 255) / 255.0, (hex & 255) / 255.0};
     };
@@ -69,13 +70,13 @@ void Colours::ChooseClothesColours(Chance& chance) {
     const Rgb middle = pick(Middle, chance.Next());
     m_denim = pick(Denim, chance.Next());
 
-    // This number decides which clothes get the strong colour. Top and bottom always differ in tone.
-    const double choice = chance.Next();
-    const bool hasStrongTop = choice < 0.7;
+    // This number selects how the colours are combined. Top and bottom always differ in tone.
+    const double combination = chance.Next();
+    const bool hasStrongTop = combination < 0.7;
     if (hasStrongTop)
         m_clothes[Top] = strong;
     else
-        m_clothes[Top] = choice < 0.9 ? pale : deep;
+        m_clothes[Top] = combination < 0.9 ? pale : deep;
 
     // If the top doesn't have the strong colour, give it to the coat. Otherwise, give the coat a colour that
     // the bottom can't have: a coat and a skirt in the same colour would look like a dress.
@@ -84,11 +85,11 @@ void Colours::ChooseClothesColours(Chance& chance) {
     else
         m_clothes[Coat] = chance.Next() < 0.5 ? middle : pick(Cool, chance.Next());
 
-    if (choice < 0.6)
+    if (combination < 0.6)
         m_clothes[Bottom] = deep;
-    else if (choice < 0.7)
+    else if (combination < 0.7)
         m_clothes[Bottom] = pale;
-    else if (choice < 0.9)
+    else if (combination < 0.9)
         m_clothes[Bottom] = chance.Next() < 0.5 ? strong : deep;
     else
         m_clothes[Bottom] = middle;
@@ -97,11 +98,11 @@ void Colours::ChooseClothesColours(Chance& chance) {
     m_clothes[Glasses] = deep;
     m_clothes[Bag] = chance.Next() < 0.5 ? middle : m_clothes[Coat];
     m_clothes[Hat] = m_clothes[Scarf] = chance.Next() < 0.5 ? strong : middle;
-    // Entry 0 is for all parts without an entry of their own. It's an inconspicuous colour.
-    m_clothes[0] = deep;
+    m_clothes[OtherParts] = deep;  // an inconspicuous colour
 }
 
 std::string Colours::MaterialColour(const std::string& material, int part) const {
+    // The material's name tells what it's for.
     const auto has = [&](const char* word) { return material.find(word) != material.npos; };
     const Rgb* colour = nullptr;
     if (has("Hair") || has("Beard"))
@@ -117,8 +118,9 @@ std::string Colours::MaterialColour(const std::string& material, int part) const
     else if (has("jeans"))
         colour = &m_denim;
     else if (material.starts_with(ClothesPrefix))
-        colour = &m_clothes.at(m_clothes.contains(part) ? part : 0);
+        colour = &m_clothes.at(m_clothes.contains(part) ? part : OtherParts);
     if (!colour) return "";
+
     char text[8];
     const auto byte = [](double share) { return static_cast<unsigned>(std::lround(share * 255)) & 255; };
     std::snprintf(text, sizeof text, "#%02x%02x%02x", byte(colour->r), byte(colour->g), byte(colour->b));

@@ -26,11 +26,13 @@ private:
         double r, g, b;
     };
     template <size_t N>
-    static Rgb Interpolate(const Rgb (&ramp)[N], double place);
+    static Rgb Interpolate(const Rgb (&colours)[N], double position);
     void ChooseClothesColours(Chance& chance);
 
     Rgb m_skin, m_hair, m_brows, m_eyes, m_lips;
+    /// Colours of clothes, by the Part on which they're worn. `OtherParts`: for parts without an entry.
     std::map<int, Rgb> m_clothes;
+    static constexpr int OtherParts = 0;
     /// Colour of jeans. Other clothes have the colours in `m_clothes`.
     Rgb m_denim;
 };

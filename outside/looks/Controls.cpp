@@ -17,15 +17,18 @@ constexpr struct {
              {"CONTROL_FACTOR_ROTATION", "Rotation"},
              {"CONTROL_FACTOR_SCALE", "Scale"}};
 
-/// Reads a row of the table. Returns false if the control has no limits, and so changes nothing.
+/// Reads a control of the avatar editor from a row of the client's table. Returns false if the control has no
+/// limits, and so changes nothing.
 bool ReadControl(const Json& row, Control& control) {
     control.bone = row.at("controllerName1");
     control.isPair = row.value("Mirroring1", 0) == 1 && control.bone.starts_with("left_");
+
+    // The control's kind decides in which fields its limits are.
     const std::string factor = row.at("controlFactor");
     for (size_t kind = 0; kind < std::size(Kinds); ++kind) {
         if (factor != Kinds[kind].factor) continue;
         control.kind = static_cast<Control::Kind>(kind);
-        // The table has absolute values for sizes, which are 1 at rest.
+        // Limits are relative to the bone at rest. But the table has absolute sizes, which are 1 at rest.
         const double rest = control.kind == Control::Size ? 1 : 0;
         for (int axis = 0; axis < 3; ++axis) {
             const std::string key = std::string(Kinds[kind].key) + "XYZ"[axis];

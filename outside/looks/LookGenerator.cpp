@@ -46,7 +46,7 @@ double WearProbability(int part) {
 
 /// Returns whether the items of this part are only for special occasions: whole costumes, and things held in
 /// the hands. Generated people don't wear them.
-bool IsForOccasions(int part) { return part >= 3000; }
+bool IsForSpecialOccasions(int part) { return part >= 3000; }
 
 const char* PathOfBody(bool isWoman) {
     return isWoman ? "Models/Avatar/Female.glb" : "Models/Avatar/Male.glb";
@@ -60,7 +60,7 @@ double FootHeight(const ModelFile& model, const std::map<std::string, Person::Bo
         double height, scale;
     };
     std::vector<BoneHeight> heights;
-    double lowest = 1;
+    double lowest = 1;  // higher than any foot
     for (const ModelFile::Bone& bone : model.bones) {
         double offset = bone.place[1], scale = 1;
         if (const auto change = changed.find(bone.name); change != changed.end()) {
@@ -137,17 +137,26 @@ constexpr PleasantRange Men[] = {
     {"left_jaw", Control::Place, 0, 0.3, 0.5},          {"left_lower_jaw", Control::Place, 0, 0.3, 0.5},
     {"left_lower_cheek", Control::Place, 0, 0.2, 0.5}};
 
-/// Maps a value from -1 to 1 to the pleasant range of the control. Controls without such a range keep the
-/// value.
-double ToPleasantRange(const Control& control, double value, bool isWoman) {
+/// Returns the size that a bone of the body needs so that it has `size` together with the scale that it
+/// inherits. Both are differences from the bone at rest. Without this, scales would multiply along the bones:
+/// broad hips would also make the head broad.
+double WithoutInheritedScale(const ModelFile& model, const Person& person, const ModelFile::Bone& bone,
+                             const Control::Limit& limit, double size) {
+    const double inherited = InheritedScale(model, person, bone, static_cast<size_t>(limit.axis));
+    return std::clamp((1 + size) / inherited - 1, limit.least, limit.most);
+}
+
+/// Maps the position of a control of the avatar editor, from -1 to 1, to the range in which the face looks
+/// pleasant. Controls without such a range keep their position.
+double ToPleasantRange(const Control& control, double position, bool isWoman) {
     const std::span<const PleasantRange> ranges =
         isWoman ? std::span<const PleasantRange>(Women) : std::span<const PleasantRange>(Men);
     for (const PleasantRange& range : ranges) {
         const bool isForControl = range.bone == control.bone && range.kind == control.kind &&
                                   range.axis == control.limits.front().axis;
-        if (isForControl) return range.middle + range.reach * value;
+        if (isForControl) return range.middle + range.reach * position;
     }
-    return value;
+    return position;
 }
 
 /// Returns the bone's mirror image, for the other side of the body.
@@ -175,27 +184,29 @@ double ItemChoice(int part, const Chance& chance, double random) {
 }  // namespace
 
 LookGenerator::LookGenerator(std::vector<std::filesystem::path> assets)
-    : m_assets(std::move(assets)), m_controls(ReadControls(Find("cfg/CustomizationAvatarControlData.json"))) {
+    : m_assets(std::move(assets)),
+      m_controls(ReadControls(FindAsset("cfg/CustomizationAvatarControlData.json"))) {
     // The table is an array of arrays of rows.
-    for (const Json& list : ReadTable(Find("cfg/ClothingPropsModelsZData.json"))) {
+    for (const Json& list : ReadTable(FindAsset("cfg/ClothingPropsModelsZData.json"))) {
         for (const Json& row : list) {
             // "resModel1" is the women's model, "resModel2" the men's.
             const Item item{row.at("staticID"),
                             row.at("equipType"),
                             {row.value("resModel2", ""), row.value("resModel1", "")}};
-            if (!IsForOccasions(item.part)) m_items[item.part].push_back(item);
+            if (!IsForSpecialOccasions(item.part)) m_items[item.part].push_back(item);
         }
     }
-    for (const Json& row : ReadTable(Find("ModelInfo.json")))
+    for (const Json& row : ReadTable(FindAsset("ModelInfo.json")))
         m_paths[row.at("id")] = row.at("addressablePath");
 }
 
-std::filesystem::path LookGenerator::Find(const std::string& key) const {
+// Returns an empty path if none of the folders has the asset.
+std::filesystem::path LookGenerator::FindAsset(const std::string& name) const {
     const auto has = [&](const std::filesystem::path& folder) {
-        return std::filesystem::exists(folder / key);
+        return std::filesystem::exists(folder / name);
     };
     const auto folder = std::ranges::find_if(m_assets, has);
-    return folder == m_assets.end() ? std::filesystem::path() : *folder / key;
+    return folder == m_assets.end() ? std::filesystem::path() : *folder / name;
 }
 
 std::string LookGenerator::PictureName(uint64_t number, bool isWoman) {
@@ -204,11 +215,12 @@ std::string LookGenerator::PictureName(uint64_t number, bool isWoman) {
 
 const ModelFile& LookGenerator::LoadModel(const std::string& path) {
     const auto [model, isNew] = m_models.try_emplace(path);
-    if (isNew) model->second = ModelFile::Read(Find(path));
+    if (isNew) model->second = ModelFile::Read(FindAsset(path));
     return model->second;
 }
 
 Person LookGenerator::MakePerson(uint64_t number, bool isWoman) {
+    // Men and women with the same number get different random numbers.
     Chance chance(number * 2 + isWoman);
     Person person;
     person.isWoman = isWoman;
@@ -237,6 +249,7 @@ void LookGenerator::Dress(Person& person, Chance& chance) const {
         // Shift the person's value for `Extras` by a different amount for each part. Otherwise, everybody
         // with a bag would also wear a hat.
         const double shiftedExtras = std::fmod(chance.TraitValue(Chance::Extras) + 0.618 * part, 1.0);
+        // Take this number even if nothing is worn, so that the later random numbers stay the same.
         const double random = chance.Next();
         const bool wearsItem = shiftedExtras < WearProbability(part);
         if (fitting.empty() || !wearsItem) continue;
@@ -274,7 +287,7 @@ void LookGenerator::ChooseColours(Person& person, Chance& chance) {
 
 void LookGenerator::ShapeBody(Person& person, Chance& chance) {
     const ModelFile& model = LoadModel(PathOfBody(person.isWoman));
-    // All bones of the body share these two values, so that the body is tall or broad as a whole.
+    // Two values from -1 to 1 that all bones of the body share, so that it's tall or broad as a whole.
     const double tall = chance.NearZero(), broad = 2 * chance.TraitValue(Chance::Build) - 1;
     for (const auto& [index, control] : ParentsFirst(model, m_controls)) {
         // Start with what an earlier control has made of the same bone.
@@ -286,28 +299,28 @@ void LookGenerator::ShapeBody(Person& person, Chance& chance) {
         // People are told apart by their faces, so make these differ more than bodies.
         const double random = control->isFace ? chance.FarFromZero() : chance.NearZero();
         const double ownPosition = ToPleasantRange(*control, random, person.isWoman);
-        for (const auto& [axis, least, most] : control->limits) {
+        for (const Control::Limit& limit : control->limits) {
             // Position of the control between its limits, from -1 (`least`) to 1 (`most`). The controls of
             // the body mostly follow the value that they share.
-            const double sharedPosition = axis == 1 ? tall : broad;
+            constexpr int Up = 1;
+            const double sharedPosition = limit.axis == Up ? tall : broad;
             const double position = control->isFace ? ownPosition : 0.5 * sharedPosition + 0.2 * ownPosition;
-            double value = position < 0 ? -position * least : position * most;
-            const auto i = static_cast<size_t>(axis);
+            const double value = position < 0 ? -position * limit.least : position * limit.most;
+
+            const auto axis = static_cast<size_t>(limit.axis);
             switch (control->kind) {
                 case Control::Place:
-                    changed.place[i] = rest.place[i] + value;
+                    changed.place[axis] = rest.place[axis] + value;
                     break;
                 case Control::Turn:
-                    changed.turn[i] = value;
+                    changed.turn[axis] = value;
                     break;
-                case Control::Size:
-                    // Divide by the inherited scale, or scales would multiply along the bones: broad hips
-                    // would also make the head broad.
-                    if (!control->isFace)
-                        value =
-                            std::clamp((1 + value) / InheritedScale(model, person, rest, i) - 1, least, most);
-                    changed.size[i] = 1 + value;
+                case Control::Size: {
+                    const double ownSize =
+                        control->isFace ? value : WithoutInheritedScale(model, person, rest, limit, value);
+                    changed.size[axis] = 1 + ownSize;
                     break;
+                }
             }
         }
         person.bones[control->bone] = changed;

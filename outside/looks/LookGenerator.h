@@ -35,7 +35,7 @@ private:
         /// Ids of the models for men and for women; empty if there is none.
         std::string models[2];
     };
-    std::filesystem::path Find(const std::string& key) const;
+    std::filesystem::path FindAsset(const std::string& name) const;
     void Dress(Person& person, Chance& chance) const;
     void ChooseColours(Person& person, Chance& chance);
     void ShapeBody(Person& person, Chance& chance);

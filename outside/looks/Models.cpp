@@ -38,7 +38,7 @@ ModelFile ModelFile::Read(const std::filesystem::path& file) {
         model.materials.push_back(material.value("name", ""));
 
     const Json nodes = header.value("nodes", Json::array());
-    // Adds a node and all nodes below it.
+    // Adds a node as a bone, and then all nodes below it.
     const std::function<void(size_t, int)> addNode = [&](size_t number, int parent) {
         const Json& node = nodes.at(number);
         // Change the sign of x, because the x axis of glTF files points in the opposite direction. Subtract

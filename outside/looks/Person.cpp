@@ -51,8 +51,8 @@ std::string Compress(const std::string& text) {
     return ToBase64(packed);
 }
 
-/// Writes a vector as "(x,y,z)", with its numbers multiplied by 10,000. Returns an empty string if the vector
-/// is equal to `usual`.
+/// Writes a vector as "(x,y,z)", in ten-thousandths, as the client reads it. Returns an empty string if the
+/// vector is equal to `usual`.
 std::string VectorToText(const Vector& vector, const Vector& usual) {
     if (vector == usual) return "";
     std::string text;
@@ -68,23 +68,26 @@ std::string VectorToText(const Vector& vector, const Vector& usual) {
 
 std::string Person::Equipment() const {
     Json outfit = Json::object();
+    // After the item's id follow the id of the person's own copy (0 for none), an item that is worn below
+    // this one, and materials.
     for (const Item& item : items) outfit[std::to_string(item.part)] = std::to_string(item.id) + ",0,,";
     return "newstandard:" + Compress(outfit.dump());
 }
 
 std::string Person::Surface() const {
-    // The position is always written, since no position is equal to one with NAN.
+    // No position is equal to this one, so VectorToText() writes all of them.
     constexpr Vector NoUsualPosition{NAN, NAN, NAN};
     Json table = Json::object();
     for (const auto& [name, bone] : bones) {
         table[std::to_string(table.size())] = {{"controlname", name},
                                                {"position", VectorToText(bone.place, NoUsualPosition)},
-                                               {"rotation", VectorToText(bone.turn, {})},
-                                               {"scale", VectorToText(bone.size, {1, 1, 1})}};
+                                               {"rotation", VectorToText(bone.turn, /*usual=*/{})},
+                                               {"scale", VectorToText(bone.size, /*usual=*/{1, 1, 1})}};
     }
     char liftText[32];
     std::snprintf(liftText, sizeof liftText, "%.5f", lift);
-    return table.dump() + "#" + liftText + "#" + Compress(Json{{"colorDic", colours}}.dump());
+    const std::string colourText = Compress(Json{{"colorDic", colours}}.dump());
+    return table.dump() + "#" + liftText + "#" + colourText;
 }
 
 }  // namespace outside::looks

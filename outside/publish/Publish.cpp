@@ -108,7 +108,7 @@ void Publish(const fs::path& source, const fs::path& target, const std::string& 
     if (fs::exists(source / "catalog.json")) catalog = Json::parse(Read(source / "catalog.json"));
 
     // New values for the catalog's entries, by the file's path in `source`. They are null until the file has
-    // been added to the package.
+    // been added to the package, and stay so if there is no such file.
     std::map<std::string, Json> newValues;
     for (const Json& entry : catalog.value("entries", Json::array()))
         newValues.emplace(entry.at("url").get<std::string>(), nullptr);

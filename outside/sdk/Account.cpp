@@ -50,7 +50,7 @@ public:
     }
     void Login() {
         if (IsSignedIn()) {
-            ReportUser("onLoginSuccess");
+            ReportSignIn("onLoginSuccess");
             return;
         }
         // The window of an earlier call may still be open.
@@ -58,13 +58,14 @@ public:
         m_window = Windows::MakeWindow("UI/LoginWindowByPhoneNum");
         VaskUI::Instance()->Open(m_window.Get());
     }
+    /// Shows the code on the screen, in place of a text message.
     void SendCode(const std::string& phone) {
         if (!IsMobileNumber(phone)) {
             ReportError(WrongNumber, "The phone number is wrong");
             return;
         }
         ShowMessage("【泰沃】您的验证码是 " + VerificationCode(phone));
-        CallListener("onSMSGetDynamicPwdSuccess");
+        CallListener("onSMSGetDynamicPwdSuccess");  // the code was sent
     }
     void LoginByCode(const std::string& phone, const std::string& code) {
         const bool isCorrect = IsMobileNumber(phone) && code == VerificationCode(phone);
@@ -72,14 +73,15 @@ public:
             ReportError(WrongCode, "The code is wrong");
             return;
         }
+        // The stored number keeps the user signed in, also after a restart.
         SavePhone(phone);
         HideMessage();
 
-        // Close the window later, since the window itself may have called this function.
+        // Close the sign-in window later, because it may be the caller of this function.
         const engine::Ref<engine::SceneObject> window = m_window;
         m_window = nullptr;
         engine::MainThreadQueue::Get().Queue([window] { Windows::CloseWindow(window.Get()); });
-        ReportUser("onSMSLoginSuccess");
+        ReportSignIn("onSMSLoginSuccess");
     }
     void HideMessage() { m_message.Stop(); }
     void Logout() {
@@ -107,7 +109,7 @@ private:
         OnSdkThread([listener = m_listener, method, arguments...] { listener.Call(method, arguments...); });
     }
     /// Calls a method of the listener that gets the signed-in user's data.
-    void ReportUser(const char* method) const {
+    void ReportSignIn(const char* method) const {
         const std::string noAvatar;
         CallListener(method, Cookie(), UserId(), Name(), noAvatar);
     }
@@ -115,6 +117,7 @@ private:
         constexpr bool NeedBack = false;
         CallListener("onSMSError", NeedBack, code, text);
     }
+    /// Remembers who is signed in. An empty number signs the user out.
     void SavePhone(const std::string& phone) {
         SetPhone(phone);
         engine::CatchAndLog("Account SDK", [&] {
@@ -156,6 +159,7 @@ private:
     engine::TweenHandle m_message;
 };
 
+/// Creates the Java object through which the client signs the user in and out.
 JavaObject MakeManager() {
     const auto self = std::make_shared<AccountManager>();
     // Makes a Java method without a result. `action` gets the manager and the method's arguments.
@@ -172,6 +176,7 @@ JavaObject MakeManager() {
     using Self = AccountManager;
     return JavaObject(
         "com.telvo.tesserasdk.TesseraManager",
+        // The last argument of "initFromOrbix" is the client's listener.
         {{"initFromOrbix",
           command([](Self& s, const JavaArguments& arguments) { s.Start(arguments.At<JavaObject>(5)); })},
          {"loginFromOrbix", command([](Self& s, const JavaArguments&) { s.Login(); })},
@@ -181,7 +186,8 @@ JavaObject MakeManager() {
               s.LoginByCode(arguments.At<std::string>(0), arguments.At<std::string>(1));
           })},
          {"logoutFromOrbix", command([](Self& s, const JavaArguments&) { s.Logout(); })},
-         {"loadAccountCenter", command([](Self&, const JavaArguments&) {})},
+         {"loadAccountCenter", command([](Self&, const JavaArguments&) {})},  // there is no account centre
+         // The client calls this when its sign-in window closes.
          {"stopLooperLoginCheck", command([](Self& s, const JavaArguments&) { s.HideMessage(); })},
          {"isLoginFromOrbix", withResult([](const Self& s) { return s.IsSignedIn(); })},
          {"getKavro", withResult([](const Self& s) { return s.Cookie(); })},

@@ -44,14 +44,14 @@ std::string KernelVersion() {
     return uname(&system) == 0 ? system.release : "";
 }
 
-/// Creates the activity's Java object. It reports no carrier and no wireless network, and grants every
-/// permission, because this is a desktop.
+/// Creates the stand-in for the Android activity, which tells the client about its device. It reports no
+/// carrier and no wireless network, and grants every permission, because this is a desktop.
 JavaObject MakeActivity() {
     JavaObject::Methods methods = {
         {"getModel", Text([] { return Device::Get().model; })},
         {"getManufacturer", Text([] { return std::string("Desktop"); })},
         {"getPhoneVersion", Text(KernelVersion)},
-        {"getOAID", Text([] { return Device::Get().UniqueId(); })},
+        {"getOAID", Text([] { return Device::Get().UniqueId(); })},  // an anonymous id of the device
         {"getRam", Text([] { return std::to_string(Device::Get().memoryMegabytes) + "MB"; })},
         {"getRomSpace", Text([] { return std::to_string(Device::Get().freeDiskSpace() >> 20) + "MB"; })},
         {"getCpuRate", Text([] { return std::to_string(std::thread::hardware_concurrency()) + " cores"; })},

@@ -66,6 +66,7 @@ public:
         m_address = address;
         SetState(Initialized);
     }
+    /// Opens the film. The player starts it by itself as soon as it's ready.
     int32_t Prepare() {
         Close();
         // The option "vn" turns the video off. "seek-at-start" is in milliseconds.
@@ -73,6 +74,7 @@ public:
                                         .start = static_cast<double>(Option("seek-at-start", 0)) / 1000,
                                         .probeSize = Option("max-probe-size", 0)});
         m_film->onEvent = [this](FilmEvent event) { HandleEvent(event); };
+        // SEI messages are data in the video stream besides its pictures.
         m_film->onText = [this](const std::string& text) { CallListener("onSEI", text); };
 
         // The client may have changed these settings before there was a film.
@@ -261,7 +263,8 @@ void CloudPlayer::HandleEvent(FilmEvent event) {
     }
 }
 
-/// Tells the client what the film consists of, when it starts for the first time.
+/// Tells the client whether the film has pictures and sound. Does so only once for each film, and not again
+/// when it goes on after a pause.
 void CloudPlayer::ReportStart() {
     if (m_hasReportedStart) return;
     m_hasReportedStart = true;
@@ -272,16 +275,18 @@ void CloudPlayer::ReportStart() {
     if (m_film->HasSound()) Report(SoundStarted);
 }
 
-/// Starts the film after a moment, so that the client can still pause it before anything is heard.
+/// Starts the film after a moment. If the film shouldn't play yet, the client pauses it before that, as soon
+/// as it gets IsPrepared.
 void CloudPlayer::StartSoon() {
     const auto startIfPrepared = [self = weak_from_this()] {
         const auto player = self.lock();
         if (player && player->m_state == Prepared) player->Start();
     };
-    constexpr double Moment = 0.05;
-    engine::MainThreadQueue::Get().Queue(startIfPrepared, Moment);
+    constexpr double DelaySeconds = 0.05;
+    engine::MainThreadQueue::Get().Queue(startIfPrepared, DelaySeconds);
 }
 
+/// Returns the Java object for a player, whose methods call those of the player.
 JavaObject CloudPlayer::AsJava(const std::shared_ptr<CloudPlayer>& player) {
     // Makes a Java method without a result. `action` gets the player and the method's arguments.
     const auto command = [player](auto action) -> JavaObject::Method {
@@ -328,6 +333,7 @@ JavaObject CloudPlayer::AsJava(const std::shared_ptr<CloudPlayer>& player) {
          {"getPlayerState", withResult([](const Self& s) { return s.GetState(); })},
          {"setVolume",
           command([](Self& s, const JavaArguments& arguments) { s.SetVolume(arguments.At<float>(0)); })},
+         // "Wanos" is the SDK's spatial sound. The stand-in has no settings for it.
          {"enableWanos", command([](Self& s, const JavaArguments& arguments) {
               s.EnableSpatialSound(arguments.At<bool>(0));
           })},
@@ -339,6 +345,7 @@ JavaObject CloudPlayer::AsJava(const std::shared_ptr<CloudPlayer>& player) {
           }},
          {"getVideoWidth", withResult([](const Self& s) { return s.Width(); })},
          {"getVideoHeight", withResult([](const Self& s) { return s.Height(); })},
+         // The client gets the film's picture as a texture, which UpdateTexture() creates.
          {"createSurfaceForOrbix", withResult([](const Self&) { return int32_t{0}; })},
          {"updateTexForOrbix", command([](Self& s, const JavaArguments&) { s.UpdateTexture(); })},
          {"getOesTexForOribx", withResult([](const Self& s) { return s.Texture(); })},

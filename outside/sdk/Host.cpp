@@ -92,6 +92,8 @@ private:
 // In each of the next three functions, the static object is never destroyed, because the methods of the Java
 // class use it until the process ends. The methods "heard", "say" and "become" are for tests.
 
+/// Registers the SDK that connects the client with the application that contains it. The stand-in plays that
+/// application, too.
 void ProvideHost() {
     static ReceivedMessages& received = *new ReceivedMessages;
     const auto onMessage = [](const JavaArguments& arguments) {
@@ -110,10 +112,12 @@ void ProvideHost() {
                                 {{"onOrbixMessage", onMessage}, {"heard", received.Reader()}, {"say", say}});
 }
 
+/// Registers the SDK for a client that runs on a phone in the cloud: it connects the client with the user's
+/// own phone. The stand-in plays that phone, too.
 void ProvideCloudPhone() {
     static OwnPhone& phone = *new OwnPhone;
 
-    // The methods of the client's connection to the phone.
+    // The methods of the object that the client creates to talk to the phone.
     const auto isClientInCloud = [](const JavaArguments&) { return JavaValue(phone.isClientInCloud); };
     const auto setListener = [](const JavaArguments& arguments) {
         phone.listener = arguments.At<JavaObject>(0);
@@ -145,6 +149,7 @@ void ProvideCloudPhone() {
         {{"new", makeConnection}, {"become", become}, {"heard", phone.received.Reader()}, {"say", say}});
 }
 
+/// Registers the SDK of the statistics service. The stand-in collects no statistics.
 void ProvideStatistics() {
     static ReceivedMessages& keys = *new ReceivedMessages;
     // The client starts the service with a key. Tests read the keys with "heard".

@@ -29,15 +29,17 @@ constexpr int32_t NoModel = 1;
 /// model hears when the name is said in Chinese; they work more often for women's voices than for men's. The
 /// thresholds make each entry as easy to trigger as possible without reacting to other talk.
 constexpr struct {
-    const char *name, *sounds, *threshold;
+    const char *name, *phonemes, *threshold;
 } Phrases[] = {{"nollo", "N OW L OW N OW L OW", "1e-10"},
                {"nuoluo", "N UH L AA N UH L AA", "1e-24"},
                {"nuluo", "N UH L UH N UH L UH", "1e-20"}};
 
 /// Looks for the wake phrase in a stream of 16-bit samples, 16,000 per second.
-class Spotter {
+class PhraseDetector {
 public:
-    Spotter()
+    /// Loads the acoustic model, which is in the folder after "-hmm", and begins to listen. HasModel()
+    /// returns false if that fails.
+    PhraseDetector()
         : m_settings(cmd_ln_init(nullptr, ps_args(), TRUE, "-hmm", SPEECH_MODELS "/en-us/en-us", "-logfn",
                                  "/dev/null", nullptr),
                      &cmd_ln_free_r),
@@ -67,11 +69,11 @@ public:
     }
 
 private:
-    /// Tells the decoder what to listen for, in a search named "wake".
+    /// Gives the decoder all ways to say the wake phrase, as a search with the name "wake".
     bool LoadPhrases() {
         std::string list;
-        for (const auto& [name, sounds, threshold] : Phrases) {
-            ps_add_word(m_decoder.get(), name, sounds, /*update=*/TRUE);
+        for (const auto& [name, phonemes, threshold] : Phrases) {
+            ps_add_word(m_decoder.get(), name, phonemes, /*update=*/TRUE);
             list += engine::Format("{0} /{1}/\n", name, threshold);
         }
 
@@ -95,31 +97,35 @@ class Recogniser {
 public:
     explicit Recogniser(JavaObject listener) : m_listener(std::move(listener)) {}
 
+    /// Begins to listen for the wake phrase.
     void Start() {
-        if (!m_spotter) m_spotter = std::make_unique<Spotter>();
-        if (!m_spotter->HasModel()) {
-            m_spotter.reset();
-            m_listener.Call("onError", NoModel, std::string("There is no acoustic model"), ResultJson(""));
+        if (!m_detector) m_detector = std::make_unique<PhraseDetector>();
+        if (!m_detector->HasModel()) {
+            m_detector.reset();
+            m_listener.Call("onError", NoModel, std::string("There is no acoustic model"),
+                            ResultJson(/*word=*/""));
             return;
         }
         m_listener.Call("onStart");
     }
     void Stop() {
-        const bool wasRunning = m_spotter != nullptr;
-        m_spotter.reset();
+        const bool wasRunning = m_detector != nullptr;
+        m_detector.reset();
         if (wasRunning) m_listener.Call("onStop");
     }
     void UseExternalAudio(bool use) { m_usesExternalAudio = use; }
+    /// Gets sound from the client's microphone, and tells the client if the wake phrase is complete.
     void ProcessAudio(const std::string& bytes) {
-        const bool isListening = m_usesExternalAudio && m_spotter;
+        const bool isListening = m_usesExternalAudio && m_detector;
         if (!isListening) return;
 
         constexpr auto Phrase = "诺洛诺洛";
-        if (m_spotter->DetectPhrase(bytes))
+        if (m_detector->DetectPhrase(bytes))
             m_listener.Call("onSuccess", std::string(Phrase), ResultJson(Phrase));
     }
+    /// Stops without telling the client.
     void Release() {
-        m_spotter.reset();
+        m_detector.reset();
         m_listener = {};
     }
 
@@ -128,10 +134,11 @@ private:
 
     JavaObject m_listener;
     /// Null while the recogniser is stopped.
-    std::unique_ptr<Spotter> m_spotter;
+    std::unique_ptr<PhraseDetector> m_detector;
     bool m_usesExternalAudio = false;
 };
 
+/// Creates the Java object that listens for the wake phrase.
 JavaObject MakeWakeup(const JavaArguments& constructorArguments) {
     // The third argument is the client's listener.
     const auto self = std::make_shared<Recogniser>(constructorArguments.At<JavaObject>(2));

@@ -26,7 +26,7 @@ struct Answer {
     /// instead, and complete once `ended` is true.
     std::optional<Body> wholeBody;
     /// Name of the file that the handler has sent, for the log. Empty if it has sent no file.
-    std::string file;
+    std::string fileName;
     std::deque<std::string> pieces;
     /// Whether the handler sends the body in pieces.
     bool streamed = false;
@@ -36,18 +36,18 @@ struct Answer {
     bool aborted = false;
 
     /// Returns how many bytes of the body are in memory.
-    size_t Size() const {
+    size_t BytesInMemory() const {
         // A file isn't in memory: it is read piece by piece while it is sent.
-        const bool hasTextBody = wholeBody && file.empty();
+        const bool hasTextBody = wholeBody && fileName.empty();
         size_t size = hasTextBody ? wholeBody->size : 0;
         for (const std::string& piece : pieces) size += piece.size();
         return size;
     }
 
-    /// Set by the connection when it has closed or has sent the whole response. Further pieces are dropped.
-    bool gone = false;
-    /// Notifies the connection that this answer has changed. Null once `gone` is true.
-    std::function<void()> wake;
+    /// Whether the connection has closed or has sent the whole response. Further pieces are dropped then.
+    bool isConnectionDone = false;
+    /// Notifies the connection that this answer has changed. Null once `isConnectionDone` is true.
+    std::function<void()> onChange;
 };
 
 }  // namespace outside

@@ -37,6 +37,7 @@ struct Identity {
     Owned<EVP_PKEY> key;
 };
 
+/// Returns the certificate and then its private key as PEM text.
 std::string ToPem(const Identity& identity) {
     Owned<BIO> memory(Checked(BIO_new(BIO_s_mem())));
     Checked(PEM_write_bio_X509(memory.get(), identity.certificate.get()));
@@ -49,7 +50,9 @@ std::string ToPem(const Identity& identity) {
     return std::string(data, size_t(size));
 }
 
+/// Reads what ToPem() has returned.
 Identity FromPem(const std::string& text) {
+    // The null arguments below mean that OpenSSL creates the objects, and that the key has no password.
     Owned<BIO> memory(Checked(BIO_new_mem_buf(text.data(), int(text.size()))));
     Identity identity;
     identity.certificate.reset(Checked(PEM_read_bio_X509(memory.get(), nullptr, nullptr, nullptr)));
@@ -61,8 +64,9 @@ Identity FromPem(const std::string& text) {
 /// OpenSSL's NID constants, and `value` is written as in OpenSSL's configuration files.
 void AddExtension(X509* certificate, X509* issuer, int kind, const std::string& value) {
     X509V3_CTX context;
-    X509V3_set_ctx(&context, issuer, certificate, nullptr, nullptr, 0);
-    Owned<X509_EXTENSION> extension(Checked(X509V3_EXT_conf_nid(nullptr, &context, kind, value.c_str())));
+    X509V3_set_ctx(&context, issuer, certificate, /*req=*/nullptr, /*crl=*/nullptr, /*flags=*/0);
+    Owned<X509_EXTENSION> extension(
+        Checked(X509V3_EXT_conf_nid(/*conf=*/nullptr, &context, kind, value.c_str())));
     constexpr int AtTheEnd = -1;
     Checked(X509_add_ext(certificate, extension.get(), AtTheEnd));
 }
@@ -82,9 +86,10 @@ Identity MakeUnsignedCertificate(const std::string& name) {
     X509_gmtime_adj(X509_getm_notAfter(certificate), 3650 * Day);
 
     X509_set_pubkey(certificate, identity.key.get());
+    constexpr int WholeText = -1, AtTheEnd = -1, AsNewEntry = 0;
     X509_NAME_add_entry_by_txt(X509_get_subject_name(certificate), "CN", MBSTRING_UTF8,
-                               reinterpret_cast<const unsigned char*>(name.c_str()), /*len=*/-1, /*loc=*/-1,
-                               /*set=*/0);
+                               reinterpret_cast<const unsigned char*>(name.c_str()), WholeText, AtTheEnd,
+                               AsNewEntry);
     return identity;
 }
 
@@ -107,6 +112,7 @@ std::string MakeAuthority() {
     X509* certificate = authority.certificate.get();
     // The authority issues and signs its own certificate.
     X509_set_issuer_name(certificate, X509_get_subject_name(certificate));
+    // This certificate may only sign others, which refer to it by a hash of its key.
     AddExtension(certificate, certificate, NID_basic_constraints, "critical,CA:TRUE");
     AddExtension(certificate, certificate, NID_key_usage, "critical,keyCertSign");
     AddExtension(certificate, certificate, NID_subject_key_identifier, "hash");
@@ -120,21 +126,24 @@ std::string IssueCertificate(const std::string& authorityText, const std::vector
     X509* certificate = issued.certificate.get();
     X509* issuer = authority.certificate.get();
     X509_set_issuer_name(certificate, X509_get_subject_name(issuer));
+    // The certificate is only valid for these hosts, and only for servers.
     AddExtension(certificate, issuer, NID_subject_alt_name, ToAlternativeNames(hosts));
     AddExtension(certificate, issuer, NID_ext_key_usage, "serverAuth");
+    // Name the authority by the hash of its key.
     AddExtension(certificate, issuer, NID_authority_key_identifier, "keyid:always");
     Checked(X509_sign(certificate, authority.key.get(), EVP_sha256()));
     return ToPem(issued);
 }
 
 std::string PublicPart(const std::string& certificateAndKey) {
+    // The certificate comes first, then the private key.
     const std::string lastLine = "-----END CERTIFICATE-----\n";
     return certificateAndKey.substr(0, certificateAndKey.find(lastLine) + lastLine.size());
 }
 
-std::string RandomKey(size_t bytes) {
-    std::vector<unsigned char> random(bytes);
-    Checked(RAND_bytes(random.data(), int(bytes)) == 1);
+std::string RandomKey(size_t byteCount) {
+    std::vector<unsigned char> random(byteCount);
+    Checked(RAND_bytes(random.data(), int(byteCount)) == 1);
 
     constexpr char Digits[] = "0123456789abcdef";
     std::string text;

@@ -17,6 +17,6 @@ std::string IssueCertificate(const std::string& authority, const std::vector<std
 std::string PublicPart(const std::string& certificateAndKey);
 
 /// Returns random bytes as lower-case hexadecimal digits, two for each byte.
-std::string RandomKey(size_t bytes);
+std::string RandomKey(size_t byteCount);
 
 }  // namespace outside

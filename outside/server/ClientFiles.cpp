@@ -35,14 +35,14 @@ nlohmann::ordered_json DescribeEnvironment(const ServerOptions& options) {
     return {{"envs", {entry}}};
 }
 
-/// Writes `text` to the file unless it is there already: several clients may start at the same time, so only
-/// files that have to change are written.
+/// Writes `text` to the file unless the file has it already: several clients may start at the same time, so
+/// only files that have to change are written.
 void WriteIfChanged(const std::filesystem::path& file, const std::string& text) {
     for (int triesLeft = 20; ReadFile(file) != text; --triesLeft) {
         try {
             WriteFile(file, text);
         } catch (const std::runtime_error&) {
-            // Try again: a build may be replacing the folder's content just now.
+            // Try again for a second: a build may be replacing the folder's content just now.
             if (triesLeft == 0) throw;
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
         }
@@ -55,6 +55,7 @@ void WriteClientFiles(const std::filesystem::path& folder, const ServerOptions& 
     const std::string environment = DescribeEnvironment(options).dump(2) + "\n";
     std::filesystem::create_directories(folder);
     WriteIfChanged(folder / "envConfig.json", environment);
+    // This file has the number of the app store or partner that has distributed the client.
     WriteIfChanged(folder / "channel.txt", "1");
 }
 

@@ -29,40 +29,34 @@ private:
 
     net::awaitable<Message> ReadMessage();
     net::awaitable<void> Respond(Message message, Request request);
-    /// Opens a WebSocket and returns when it has ended. It takes over `m_stream`, so this connection can't
-    /// serve further requests.
     net::awaitable<void> ServeSocket(Message opening, Request request, LocalServer::SocketHandler handler);
     void CallRoute(const Request& request);
-    /// Ends the current request. A handler that still has its Reply can't send anything more with it.
-    void ForgetAnswer();
+    void EndRequest();
     /// Returns whether a handler still has a Reply for the current request, and so can still respond to it.
-    bool HasHandler() const { return m_answer.use_count() > 1; }
+    bool CanHandlerRespond() const { return m_answer.use_count() > 1; }
     net::awaitable<void> SendAnswer(const Request& request);
     net::awaitable<void> SendWholeBody(const Request& request);
     net::awaitable<void> SendStream(bool withBody);
-    /// Sends the three texts in this order. `body` is a part of the response body; faults change only this
-    /// part, and count only its bytes. `before` and `behind` are headers or the marks around a chunk.
     net::awaitable<void> Send(std::string before, std::string body = "", std::string behind = "");
 
-    /// Waits until `m_answer` has changed or `time` has passed. Throws if the client has disconnected.
     net::awaitable<void> Wait(std::chrono::milliseconds time);
-    /// Waits until the client disconnects, then throws.
-    net::awaitable<void> Stall();
+    net::awaitable<void> WaitForDisconnect();
+    void CloseToFreeMemory();
 
     TcpStream m_stream;
     Site& m_site;
     /// The timer for Wait(). It is cancelled when `m_answer` has changed.
-    net::steady_timer m_changed;
+    net::steady_timer m_waitTimer;
     /// Bytes that have arrived and aren't parsed yet.
     beast::flat_buffer m_received;
 
     // State of the current request:
     std::shared_ptr<Answer> m_answer;
     Fault m_fault;
-    /// The route's method and path, for the log.
-    std::string m_route;
+    /// The route's method and path.
+    std::string m_routeForLog;
     /// Number of bytes of the response body that are sent.
-    uint64_t m_bodySent = 0;
+    uint64_t m_sentBodyBytes = 0;
     MemoryUse m_memoryUse;
 };
 

@@ -52,7 +52,9 @@ std::optional<Range> ReadRange(const std::string& text, uint64_t size) {
     return Range{from, *last < size ? *last + 1 : size};
 }
 
+/// Returns the status line and the headers, up to the empty line before the body.
 std::string Head(int status, const Headers& headers) {
+    // Such as "Not Found".
     auto reason = boost::beast::http::obsolete_reason(boost::beast::http::status(status));
     std::string head = "HTTP/1.1 " + std::to_string(status) + " " + std::string(reason) + "\r\n" +
                        UtcText("Date: %a, %d %b %Y %H:%M:%S GMT\r\n");
@@ -66,41 +68,41 @@ Delivery PlanDelivery(const Answer& answer, const std::string& rangeText, const 
     int status = answer.status;
     auto headers = answer.headers;
     const uint64_t size = answer.wholeBody->size;
-    Range part{0, size};
+    Range bytesToSend{0, size};
 
     const std::optional<Range> range = status == 200 ? ReadRange(rangeText, size) : std::nullopt;
     const bool sendsRange = range && !fault.ignoreRange;
     if (sendsRange) {
-        const bool isEmpty = range->from >= range->end;
-        if (isEmpty) {
+        const bool isBeyondEnd = range->from >= range->end;
+        if (isBeyondEnd) {
             status = 416;
-            part = {0, 0};
+            bytesToSend = {0, 0};
             headers.emplace_back("Content-Range", "bytes */" + std::to_string(size));
         } else {
             status = 206;
-            part = *range;
-            const int64_t shiftedFrom = int64_t(part.from) + fault.shiftRange;
-            part.from = uint64_t(std::clamp<int64_t>(shiftedFrom, 0, int64_t(part.end) - 1));
-            headers.emplace_back("Content-Range", "bytes " + std::to_string(part.from) + "-" +
-                                                      std::to_string(part.end - 1) + "/" +
+            bytesToSend = *range;
+            const int64_t shiftedFrom = int64_t(range->from) + fault.shiftRange;
+            bytesToSend.from = uint64_t(std::clamp<int64_t>(shiftedFrom, 0, int64_t(range->end) - 1));
+            headers.emplace_back("Content-Range", "bytes " + std::to_string(bytesToSend.from) + "-" +
+                                                      std::to_string(bytesToSend.end - 1) + "/" +
                                                       std::to_string(size));
         }
     }
 
     const bool hasNoBody = status == 204 || status == 304;
-    if (hasNoBody) return {status, Head(status, headers), 0, 0};
+    if (hasNoBody) return {.status = status, .head = Head(status, headers), .from = 0, .count = 0};
 
     if (status == 200) headers.emplace_back("Accept-Ranges", "bytes");
-    const uint64_t count = part.end - part.from;
+    const uint64_t count = bytesToSend.end - bytesToSend.from;
     const int64_t statedLength = std::max<int64_t>(0, int64_t(count) + fault.lengthError);
     headers.emplace_back("Content-Length", std::to_string(statedLength));
-    return {status, Head(status, headers), part.from, count};
+    return {.status = status, .head = Head(status, headers), .from = bytesToSend.from, .count = count};
 }
 
 std::string StreamHead(const Answer& answer) {
     auto headers = answer.headers;
-    if (FindHeader(answer.headers, "Content-Length").empty())
-        headers.emplace_back("Transfer-Encoding", "chunked");
+    const bool isLengthKnown = !FindHeader(answer.headers, "Content-Length").empty();
+    if (!isLengthKnown) headers.emplace_back("Transfer-Encoding", "chunked");
     return Head(answer.status, headers);
 }
 

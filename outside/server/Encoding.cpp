@@ -15,6 +15,7 @@ const unsigned char* Bytes(std::string_view text) {
 }
 unsigned char* Bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 
+/// Returns the digest as hexadecimal digits. `kind`: the hash function.
 std::string Digest(std::string_view bytes, const EVP_MD* kind) {
     unsigned char code[EVP_MAX_MD_SIZE];
     unsigned int size = 0;

@@ -14,6 +14,9 @@ namespace outside {
 
 namespace {
 
+/// Permissions of new files. They may contain keys and private messages.
+constexpr mode_t kOnlyForOwner = 0600;
+
 /// Writes `text` to an open file. Returns false if the file isn't open, or if not all of the text could be
 /// written.
 bool WriteAll(int file, const std::string& text) {
@@ -29,7 +32,7 @@ void WriteFile(const std::filesystem::path& file, const std::string& text) {
 
     // The process id keeps two servers that write this file at once from using the same temporary file.
     const std::string temporary = file.string() + ".new" + std::to_string(getpid());
-    const int handle = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    const int handle = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, kOnlyForOwner);
     const bool isWritten = WriteAll(handle, text);
     if (handle >= 0) close(handle);
 
@@ -41,7 +44,7 @@ void WriteFile(const std::filesystem::path& file, const std::string& text) {
 }
 
 void AppendToFile(const std::filesystem::path& file, const std::string& text) {
-    const int handle = open(file.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+    const int handle = open(file.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, kOnlyForOwner);
     const bool isOpen = handle >= 0;
     const off_t oldSize = isOpen ? lseek(handle, 0, SEEK_END) : 0;
     const bool isWritten = WriteAll(handle, text);

@@ -18,7 +18,7 @@ const Json& LiveFile::Read() {
     std::string text = ReadFile(m_file);
     if (text == m_text) return m_json;
 
-    m_text = std::move(text);
+    m_text = std::move(text);  // even if it is invalid, so that this is logged only once
     try {
         m_json = Json::parse(m_text);
     } catch (const Json::exception& error) {

@@ -33,7 +33,8 @@ std::string RandomNumber(int digits) {
     return std::to_string(least + random % (9 * least));
 }
 
-/// Generates all keys and ids that are empty.
+/// Generates all keys and ids that are empty, in the forms that ServerOptions describes. RandomKey() returns
+/// two digits for each byte.
 void GenerateMissingKeys(ServerOptions& options) {
     if (options.accessKey.empty()) options.accessKey = RandomKey(16);
     if (options.secretKey.empty()) options.secretKey = RandomKey(32);
@@ -67,6 +68,7 @@ public:
     Site site;
     /// Number of unfinished calls of QueueWork() for each thread.
     std::map<std::string, size_t> pendingWork;
+    /// Fulfilled when the server has ended by itself.
     std::promise<void> ended;
     std::shared_future<void> whenEnded = ended.get_future().share();
 
@@ -75,17 +77,16 @@ private:
     net::awaitable<void> Accept(tcp::acceptor& acceptor, bool secure);
     net::awaitable<void> ServeConnection(tcp::socket socket, bool secure);
     net::awaitable<void> EndWhenQuiet();
-    /// Runs an action for After(), or the `then` of QueueWork(). If the action throws, logs that, and the
-    /// server goes on.
     void CatchAndLog(const std::function<void()>& action);
 
-    bool m_ownsAuthorityFile = false;
+    bool m_isAuthorityFileTemporary = false;
     net::ssl::context m_tls{net::ssl::context::tls_server};
+    /// Runs everything on the server's thread. `m_work` keeps it running while there is nothing to do.
     net::io_context m_context{1};
     net::executor_work_guard<net::io_context::executor_type> m_work{m_context.get_executor()};
     tcp::acceptor m_plain{m_context};
     tcp::acceptor m_secure{m_context};
-    std::thread m_thread;
+    std::thread m_serverThread;
     /// Threads for slow work, by name. They are the last member, so that they end first: until then, they may
     /// post results to `m_context`.
     std::map<std::string, net::thread_pool> m_workers;
@@ -96,10 +97,11 @@ LocalServer::Impl::Impl(ServerOptions given) : options(std::move(given)) {
     if (options.authority.empty()) options.authority = MakeAuthority();
     if (!options.log) options.log = [](const std::string&) {};
 
-    m_ownsAuthorityFile = options.authorityFile.empty();
-    if (m_ownsAuthorityFile) {
+    m_isAuthorityFileTemporary = options.authorityFile.empty();
+    if (m_isAuthorityFileTemporary) {
         options.authorityFile = std::filesystem::temp_directory_path() / ("ostrel-" + RandomKey(8) + ".pem");
     }
+    // Clients read this file to trust the certificates that the authority issues.
     WriteFile(options.authorityFile, PublicPart(options.authority));
 
     const std::string certificateAndKey = IssueCertificate(options.authority, options.certificateHosts);
@@ -108,14 +110,14 @@ LocalServer::Impl::Impl(ServerOptions given) : options(std::move(given)) {
 
     site.rememberedRequests = options.rememberedRequests;
     site.log = options.log;
-    m_thread = std::thread([this] { m_context.run(); });
+    m_serverThread = std::thread([this] { m_context.run(); });
 }
 
 LocalServer::Impl::~Impl() {
     m_context.stop();
-    m_thread.join();
+    m_serverThread.join();
     std::error_code ignored;
-    if (m_ownsAuthorityFile) std::filesystem::remove(options.authorityFile, ignored);
+    if (m_isAuthorityFileTemporary) std::filesystem::remove(options.authorityFile, ignored);
 }
 
 void LocalServer::Impl::Start() {
@@ -124,21 +126,21 @@ void LocalServer::Impl::Start() {
     net::co_spawn(m_context, Accept(m_plain, /*secure=*/false), net::detached);
     net::co_spawn(m_context, Accept(m_secure, /*secure=*/true), net::detached);
 
-    site.quietSince = std::chrono::steady_clock::now();
+    site.quietSince = std::chrono::steady_clock::now();  // `options.linger` counts from here
     site.log("listens on port " + std::to_string(options.port) + ", with TLS on port " +
              std::to_string(options.securePort));
     if (options.linger > 0ms) net::co_spawn(m_context, EndWhenQuiet(), net::detached);
 }
 
-/// Listens on `port`, or on a free one if `port` is 0. Chooses free ports below the range that the system
-/// uses for outgoing connections. Otherwise, such a connection might occupy the port when the server is
-/// started again.
+/// Listens on `port`. If `port` is 0, chooses a free one and stores it there. Chooses free ports below the
+/// range that the system uses for outgoing connections. Otherwise, such a connection might occupy the port
+/// when the server is started again.
 void LocalServer::Impl::Listen(tcp::acceptor& acceptor, uint16_t& port) {
-    constexpr uint16_t First = 12'000, Last = 32'000;
+    constexpr uint16_t FirstPort = 12'000, LastPort = 32'000;
     std::random_device random;
     const bool takesAnyPort = port == 0;
     for (int triesLeft = 50; triesLeft > 0; --triesLeft) {
-        if (takesAnyPort) port = std::uniform_int_distribution<uint16_t>(First, Last)(random);
+        if (takesAnyPort) port = std::uniform_int_distribution<uint16_t>(FirstPort, LastPort)(random);
 
         const tcp::endpoint endpoint(net::ip::address_v4::loopback(), port);
         boost::system::error_code error;
@@ -154,6 +156,7 @@ void LocalServer::Impl::Listen(tcp::acceptor& acceptor, uint16_t& port) {
     }
 }
 
+/// Serves each client that connects. Ends when `acceptor` is closed.
 net::awaitable<void> LocalServer::Impl::Accept(tcp::acceptor& acceptor, bool secure) {
     while (acceptor.is_open()) {
         auto [error, socket] = co_await acceptor.async_accept(net::as_tuple(net::use_awaitable));
@@ -173,10 +176,13 @@ net::awaitable<void> LocalServer::Impl::ServeConnection(tcp::socket socket, bool
     co_await connection.Run();
 }
 
+/// Waits until no client has needed the server for the time `options.linger`. Then stops listening, and lets
+/// WaitForEnd() return.
 net::awaitable<void> LocalServer::Impl::EndWhenQuiet() {
     net::steady_timer timer(m_context);
     for (;;) {
         const auto now = std::chrono::steady_clock::now();
+        // A client that is running may connect again, even if it has no connection now.
         const bool isNeeded = site.connections || (options.hasClients && options.hasClients());
         const auto lastNeeded = isNeeded ? now : site.quietSince;
         const auto end = lastNeeded + options.linger;
@@ -194,7 +200,7 @@ net::awaitable<void> LocalServer::Impl::EndWhenQuiet() {
 
 void LocalServer::Impl::Run(const std::function<void()>& action) {
     // On the server's own thread, run the action right here: that thread can't wait for itself.
-    const bool isServerThread = std::this_thread::get_id() == m_thread.get_id();
+    const bool isServerThread = std::this_thread::get_id() == m_serverThread.get_id();
     if (isServerThread) {
         action();
         return;
@@ -217,12 +223,14 @@ void LocalServer::Impl::After(std::chrono::milliseconds delay, std::function<voi
     });
 }
 
+/// Runs `work` on the thread with this name, after earlier work there. Then runs `then` on the server's
+/// thread, even if `work` has thrown an exception.
 void LocalServer::Impl::QueueWork(const std::string& thread, std::function<void()> work,
                                   std::function<void()> then) {
     // A pool with one thread runs its work in order. It is created for the first work with this name.
     constexpr size_t ThreadCount = 1;
     net::thread_pool& worker = m_workers.try_emplace(thread, ThreadCount).first->second;
-    ++pendingWork[thread];
+    ++pendingWork[thread];  // routes refuse requests when too much work is pending
 
     auto runOnWorker = [this, thread, work = std::move(work), then = std::move(then)]() mutable {
         try {
@@ -241,6 +249,7 @@ void LocalServer::Impl::QueueWork(const std::string& thread, std::function<void(
     net::post(worker, std::move(runOnWorker));
 }
 
+/// Runs an action for which no caller waits. If it throws, logs that, and the server goes on.
 void LocalServer::Impl::CatchAndLog(const std::function<void()>& action) {
     try {
         action();
@@ -263,7 +272,7 @@ std::string LocalServer::Url(const std::string& path) const {
 std::string LocalServer::SecureUrl(const std::string& path) const {
     return "https://127.0.0.1:" + std::to_string(m_impl->options.securePort) + path;
 }
-std::string LocalServer::InsertAddress(std::string text) const {
+std::string LocalServer::InsertServerAddress(std::string text) const {
     constexpr std::string_view Placeholder = "{server}";
     size_t at = text.find(Placeholder);
     while (at != text.npos) {

@@ -134,7 +134,7 @@ public:
     std::string SecureUrl(const std::string& path) const;
     /// Returns `text` with the server's address in place of each "{server}". Files use this placeholder
     /// because they can't know the port.
-    std::string InsertAddress(std::string text) const;
+    std::string InsertServerAddress(std::string text) const;
     /// Returns the file with the certificate (PEM) that clients must trust to use SecureUrl().
     std::filesystem::path AuthorityFile() const;
     /// Returns the options, with all values that the server has generated. The ports are known after Start().
@@ -159,9 +159,9 @@ public:
     /// std::runtime_error after 10 seconds.
     std::vector<Request> WaitForRequests(size_t count) const;
     size_t OpenConnectionCount() const;
-    /// Counts as an open connection until the returned pointer is released. Use this for connections that
-    /// another class serves, so that they also keep the server from ending by itself. Release the pointer
-    /// before the server is destroyed.
+    /// Returns a pointer that counts as an open connection until it is released. Use this for connections
+    /// that another class serves, so that they also keep the server from ending by itself. Release the
+    /// pointer before the server is destroyed.
     std::shared_ptr<void> CountConnection();
 
     /// Runs the action on the server's thread and returns when it has run.
@@ -175,9 +175,9 @@ public:
     ///
     ///     const auto send = [reply](const std::optional<Speech>& said) { ... };
     ///     server.RunInBackground("speaking", [text] { return Say(text); }, send);
-    template <typename Make, typename Then>
-    void RunInBackground(const std::string& thread, Make work, Then then) const {
-        const auto result = std::make_shared<std::optional<std::invoke_result_t<Make&>>>();
+    template <typename Work, typename Then>
+    void RunInBackground(const std::string& thread, Work work, Then then) const {
+        const auto result = std::make_shared<std::optional<std::invoke_result_t<Work&>>>();
         QueueWork(
             thread, [result, work = std::move(work)] { result->emplace(work()); },
             [result, then = std::move(then)] { then(*result); });

@@ -100,7 +100,7 @@ struct Servers {
 };
 
 /// Starts the servers on the ports of `options`, or on new ones if these are taken.
-Servers Start(ServerOptions options) {
+Servers StartServers(ServerOptions options) {
     try {
         Servers servers{std::make_unique<LocalServer>(options)};
         AddRoutes(*servers.main);
@@ -113,8 +113,9 @@ Servers Start(ServerOptions options) {
         if (!hasPreviousPorts) throw;
 
         options.log(std::string("can't use the previous ports, so chooses new ones: ") + error.what());
+        // CloudControl replaces its port by itself if that is taken.
         options.port = options.securePort = 0;
-        return Start(options);
+        return StartServers(options);
     }
 }
 
@@ -139,7 +140,7 @@ ServerOptions MakeOptions(const Arguments& arguments, const State& state) {
     options.messagesFile = state.MessagesFile();
     options.accountsFile = state.AccountsFile();
 
-    // The account is given as "ID:TOKEN".
+    // The account is given as "ID:TOKEN". It may enter the world without signing in.
     const size_t colon = arguments.account.find(':');
     const bool hasAccount = colon != std::string::npos;
     if (hasAccount)
@@ -153,7 +154,7 @@ void RunServer(const Arguments& arguments, const State& state) {
     try {
         ServerOptions options = MakeOptions(arguments, state);
         options.log = log;
-        Servers servers = Start(options);
+        Servers servers = StartServers(options);
 
         // The options now have the ports and keys that the server has chosen.
         ServerOptions finalOptions = servers.main->Options();
@@ -182,8 +183,9 @@ void DetachFromTerminal() {
 
 /// Starts the server, or finds the one that is already running for the same folder. Returns the program's
 /// exit code.
-int Main(const Arguments& arguments) {
-    constexpr int TriesBeforeMessage = 500, TriesBeforeError = 6000;
+int StartOrFindServer(const Arguments& arguments) {
+    constexpr auto PauseBetweenTries = 20ms;
+    constexpr int TriesBeforeMessage = 10s / PauseBetweenTries, TriesBeforeError = 2min / PauseBetweenTries;
     State state(arguments.state);
     bool hasStartedServer = false;
     // If another process has the lock, its server may still be starting. So try again until that server
@@ -191,8 +193,8 @@ int Main(const Arguments& arguments) {
     for (int tries = 0;; ++tries) {
         if (tries == TriesBeforeMessage)
             std::cerr << "ostrel-server: waiting for the server that already uses this folder" << std::endl;
-        // Don't wait for ever: the other server may never end. It runs as long as it has clients, and a ./run
-        // that waits for this program counts as one of them (see State::HasClients()).
+        // Give up at some point: the other server may never end. It runs as long as it has clients, and the
+        // ./run that has started this program already counts as one (see State::HasClients()).
         if (tries == TriesBeforeError)
             throw std::runtime_error(
                 "the server that already uses this folder doesn't respond; if it runs in a container, stop "
@@ -225,7 +227,7 @@ int Main(const Arguments& arguments) {
             std::cout << address << std::endl;
             return 0;
         }
-        std::this_thread::sleep_for(20ms);
+        std::this_thread::sleep_for(PauseBetweenTries);
     }
 }
 
@@ -248,7 +250,7 @@ int main(int count, char** values) {
         return 2;
     }
     try {
-        return Main(arguments);
+        return StartOrFindServer(arguments);
     } catch (const std::exception& error) {
         std::cerr << "ostrel-server: " << error.what() << std::endl;
         return 1;

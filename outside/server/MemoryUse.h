@@ -23,8 +23,9 @@ public:
         size_t bytes = 0;
     };
 
-    /// `cutOff`: closes the connection and frees the data that it holds.
-    MemoryUse(Sum& sum, std::function<void()> cutOff) : m_sum(sum), m_cutOff(std::move(cutOff)) {
+    /// `closeConnection`: closes the connection and frees the data that it holds.
+    MemoryUse(Sum& sum, std::function<void()> closeConnection)
+        : m_sum(sum), m_closeConnection(std::move(closeConnection)) {
         sum.connections.insert(this);
     }
     ~MemoryUse() {
@@ -33,13 +34,15 @@ public:
     }
     MemoryUse(const MemoryUse&) = delete;
 
+    /// Sets how many bytes the connection holds now. If all connections together hold too many, this closes
+    /// one of them, which may be this one.
     void Set(size_t bytes) {
         const auto now = Clock::now();
         if (bytes > m_bytes) {
-            // New bytes lower the average age. Thus a slow connection that always holds a few bytes doesn't
-            // count as stalled.
+            // The new bytes have just arrived, so they lower the average age. Thus a slow connection that
+            // always holds a few bytes doesn't count as stalled.
             const Clock::duration averageAge(int64_t(BytesTimesAge(now) / double(bytes)));
-            m_since = now - averageAge;
+            m_averageArrival = now - averageAge;
         }
 
         m_sum.bytes += bytes - m_bytes;
@@ -51,23 +54,22 @@ private:
     using Clock = std::chrono::steady_clock;
 
     double BytesTimesAge(Clock::time_point now) const {
-        return double(m_bytes) * double((now - m_since).count());
+        return double(m_bytes) * double((now - m_averageArrival).count());
     }
 
-    /// Of all connections, closes the one that has held the most for the longest.
     void CloseWorstConnection(Clock::time_point now) {
         const auto cost = [now](const MemoryUse* use) { return use->BytesTimesAge(now); };
         MemoryUse& worst = **std::ranges::max_element(m_sum.connections, {}, cost);
         m_sum.bytes -= worst.m_bytes;
         worst.m_bytes = 0;
-        worst.m_cutOff();
+        worst.m_closeConnection();
     }
 
     Sum& m_sum;
-    std::function<void()> m_cutOff;
+    std::function<void()> m_closeConnection;
     size_t m_bytes = 0;
     /// Average time at which the bytes have arrived.
-    Clock::time_point m_since;
+    Clock::time_point m_averageArrival;
 };
 
 }  // namespace outside

@@ -11,11 +11,11 @@ namespace outside {
 /// Marks the answer as complete, and lets the connection send it.
 static void Finish(Answer& answer) {
     answer.ended = true;
-    if (answer.wake) answer.wake();
+    if (answer.onChange) answer.onChange();
 }
 
 /// Returns whether the handler has responded already. It can't send another body then.
-static bool HasResponse(const Answer& answer) { return answer.ended || answer.streamed; }
+static bool HasRespondedAlready(const Answer& answer) { return answer.ended || answer.streamed; }
 
 Reply::Reply(std::shared_ptr<Answer> answer) : m_answer(std::move(answer)) {}
 
@@ -25,6 +25,7 @@ const Reply& Reply::Status(int status) const {
 }
 
 const Reply& Reply::Header(const std::string& name, const std::string& value) const {
+    // What follows a line break would count as another header.
     if ((name + value).find_first_of("\r\n") != std::string::npos) {
         throw std::invalid_argument("a header contains a line break");
     }
@@ -39,7 +40,7 @@ const Reply& Reply::Header(const std::string& name, const std::string& value) co
 }
 
 void Reply::Send(std::string body, const std::string& type) const {
-    if (HasResponse(*m_answer)) return;
+    if (HasRespondedAlready(*m_answer)) return;
 
     Header("Content-Type", type);
     const auto text = std::make_shared<std::string>(std::move(body));
@@ -49,9 +50,9 @@ void Reply::Send(std::string body, const std::string& type) const {
 }
 
 void Reply::SendFile(const std::filesystem::path& file) const {
-    if (HasResponse(*m_answer)) return;
+    if (HasRespondedAlready(*m_answer)) return;
 
-    m_answer->file = file.filename();
+    m_answer->fileName = file.filename();  // for the log
     // Open the file at its end, where tellg() returns its size.
     const auto stream = std::make_shared<std::ifstream>(file, std::ios::binary | std::ios::ate);
     std::error_code ignored;
@@ -62,11 +63,12 @@ void Reply::SendFile(const std::filesystem::path& file) const {
 
     Header("Content-Type", "application/octet-stream");
     const uint64_t size(stream->tellg());
+    // The connection reads the file with this function, piece by piece, while it sends the response.
     const auto readPiece = [stream](uint64_t from, size_t count) {
         std::string bytes(count, '\0');
         stream->seekg(std::streamoff(from));
         stream->read(bytes.data(), std::streamsize(count));
-        bytes.resize(size_t(stream->gcount()));
+        bytes.resize(size_t(stream->gcount()));  // fewer if the file has become shorter meanwhile
         return bytes;
     };
     m_answer->wholeBody = Body{size, readPiece};
@@ -78,17 +80,18 @@ void Reply::Redirect(const std::string& location, int status) const {
 }
 
 bool Reply::Write(std::string piece) const {
-    if (m_answer->gone || m_answer->ended) return false;
+    if (m_answer->isConnectionDone || m_answer->ended) return false;
     m_answer->streamed = true;
     // Skip an empty piece: it would become an empty chunk, which ends the body.
     if (!piece.empty()) m_answer->pieces.push_back(std::move(piece));
-    if (m_answer->wake) m_answer->wake();
+    if (m_answer->onChange) m_answer->onChange();
     return true;
 }
 
 size_t Reply::QueuedPieces() const { return m_answer->pieces.size(); }
 
 void Reply::End() const {
+    // If nothing was written, the response has an empty body.
     m_answer->streamed = true;
     Finish(*m_answer);
 }

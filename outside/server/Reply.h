@@ -33,7 +33,8 @@ public:
     void Redirect(const std::string& location, int status = 302) const;
 
     /// Sends one piece of the body; call End() after the last one. The body is sent in chunks unless the
-    /// header Content-Length was set. Returns false if the client has disconnected.
+    /// header Content-Length was set. Returns false if the client has disconnected, or if the response has
+    /// already ended.
     bool Write(std::string piece) const;
     /// Returns how many pieces of the body aren't sent yet.
     size_t QueuedPieces() const;

@@ -12,13 +12,13 @@ std::string Request::Query(std::string_view name) const {
     const size_t questionMark = target.find('?');
     if (questionMark == std::string::npos) return {};
 
-    constexpr bool IsQuery = true;
+    constexpr bool PlusIsSpace = true;
     for (const std::string& parameter : Split(target.substr(questionMark + 1), '&')) {
         const size_t equals = parameter.find('=');
-        if (DecodePercent(parameter.substr(0, equals), IsQuery) != name) continue;
+        if (DecodePercent(parameter.substr(0, equals), PlusIsSpace) != name) continue;
 
         const bool hasValue = equals != std::string::npos;
-        return hasValue ? DecodePercent(parameter.substr(equals + 1), IsQuery) : "";
+        return hasValue ? DecodePercent(parameter.substr(equals + 1), PlusIsSpace) : "";
     }
     return {};
 }

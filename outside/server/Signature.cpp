@@ -17,14 +17,21 @@ namespace outside {
 namespace {
 
 /// Seconds by which the clocks of client and server may differ.
-constexpr std::time_t kTolerance = 300;
+constexpr std::time_t kClockTolerance = 300;
 
+/// Returns the HMAC-SHA-256 of `text` as hexadecimal digits.
 std::string Hmac(const std::string& text, const std::string& key) {
     unsigned char code[EVP_MAX_MD_SIZE];
     unsigned int size = 0;
     HMAC(EVP_sha256(), key.data(), int(key.size()), reinterpret_cast<const unsigned char*>(text.data()),
          text.size(), code, &size);
     return ToHex(code, size);
+}
+
+/// Returns the last part of a signature of `text`. `head`: the first four parts. The code depends on them,
+/// too, so that nobody can extend the time for which a signature is valid.
+std::string SignatureCode(const std::string& head, const std::string& text, const std::string& secretKey) {
+    return Hmac(text, Hmac(head, secretKey));
 }
 
 /// Returns whether a signature that is valid from `start` on, for this many seconds, is valid now. `start` is
@@ -36,9 +43,10 @@ bool IsValidNow(const std::string& start, const std::string& seconds) {
     if (!isTime) return false;
 
     const std::time_t age = std::time(nullptr) - timegm(&parts);
-    return age >= -kTolerance && age <= std::atol(seconds.c_str()) + kTolerance;
+    return age >= -kClockTolerance && age <= std::atol(seconds.c_str()) + kClockTolerance;
 }
 
+/// Does the reverse of DecodePercent(). Slashes stay, because clients don't encode them when they sign.
 std::string EncodePercent(const std::string& text) {
     std::string encoded;
     for (unsigned char c : text) {
@@ -63,8 +71,8 @@ std::string DecodeForSigning(const std::string& text) {
     return decoded;
 }
 
-/// Returns names and values of a query, each name once. If a name has several values, they are separated by
-/// commas. As in headers, the case of names doesn't matter.
+/// Returns the names and values of a query by the rules of the signature: the case of names doesn't matter,
+/// and several values of one name are joined with commas.
 Headers CollectParameters(const std::string& query) {
     Headers parameters;
     for (const std::string& part : Split(query, '&')) {
@@ -113,7 +121,8 @@ bool IsValidSignature(const std::string& signature, const std::string& text, con
     if (!isForThisServer) return false;
 
     const std::string head = version + "/" + key + "/" + time + "/" + seconds;
-    const std::string expectedCode = Hmac(text, Hmac(head, options.secretKey));
+    const std::string expectedCode = SignatureCode(head, text, options.secretKey);
+    // CRYPTO_memcmp() takes equally long for all wrong codes, so nobody can guess the code by measuring time.
     const bool isCodeRight = expectedCode.size() == code.size() &&
                              CRYPTO_memcmp(expectedCode.data(), code.data(), code.size()) == 0;
     return isCodeRight && IsValidNow(time, seconds);
@@ -132,12 +141,13 @@ std::string TextToSign(const Request& request) {
 }
 
 std::string Sign(const std::string& text, const ServerOptions& options) {
+    const std::string secondsValid = "300";
     const std::string head =
-        "qor-auth-v1/" + options.accessKey + "/" + UtcText("%Y-%m-%dT%H:%M:%SZ") + "/300";
-    return head + "/host/" + Hmac(text, Hmac(head, options.secretKey));
+        "qor-auth-v1/" + options.accessKey + "/" + UtcText("%Y-%m-%dT%H:%M:%SZ") + "/" + secondsValid;
+    return head + "/host/" + SignatureCode(head, text, options.secretKey);
 }
 
-LocalServer::Handler OnlySigned(const LocalServer& server, LocalServer::Handler handler) {
+LocalServer::Handler RequireSignature(const LocalServer& server, LocalServer::Handler handler) {
     return [&server, handler](const Request& request, Reply reply) {
         const std::string signature = request.Header("X-Qor-Signature");
         if (IsValidSignature(signature, TextToSign(request), server.Options())) {

@@ -13,7 +13,8 @@ namespace outside {
 /// Returns whether `signature` was made for `text` with this server's key pair and hasn't expired.
 bool IsValidSignature(const std::string& signature, const std::string& text, const ServerOptions& options);
 
-/// Returns the text to sign for an HTTP request: method, path, query and host, one per line.
+/// Returns the text to sign for an HTTP request: method, path, query and host, one per line. Clients build
+/// the same text, so every character counts.
 std::string TextToSign(const Request& request);
 
 /// Signs `text` with this server's key pair, as clients do. The signature is valid for some minutes.
@@ -21,6 +22,6 @@ std::string Sign(const std::string& text, const ServerOptions& options);
 
 /// Returns a handler that passes requests to `handler` if their header "X-Qor-Signature" is valid, and
 /// otherwise responds with status 403.
-LocalServer::Handler OnlySigned(const LocalServer& server, LocalServer::Handler handler);
+LocalServer::Handler RequireSignature(const LocalServer& server, LocalServer::Handler handler);
 
 }  // namespace outside

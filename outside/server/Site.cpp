@@ -8,11 +8,13 @@ void Site::Remember(const Request& request) {
 }
 
 Fault Site::TakeFault(const std::string& path) {
+    // Requests that remove faults must always succeed.
     if (path.starts_with("/control/")) return {};
     auto* entry = faults.Find(path);
     if (!entry) return {};
 
     log("simulates an error for " + entry->first);
+    // The path's faults take effect one after the other.
     std::deque<Fault>& pending = entry->second;
     const Fault fault = pending.front();
 

@@ -50,17 +50,18 @@ struct Site {
     size_t rememberedRequests = 0;
     size_t connections = 0;
     MemoryUse::Sum memoryUse;
-    /// `backlogBytes`: bytes that were added so far to WebSockets that were still busy with earlier data.
-    /// `pausedSockets`: number of WebSockets from which the server doesn't read for a moment, because their
-    /// last message has added such bytes. See limits::SendRate.
-    uint64_t backlogBytes = 0, pausedSockets = 0;
+    /// `totalBacklogBytes`: bytes that were added so far to WebSockets that were still busy with earlier
+    /// data. `pausedSockets`: number of WebSockets from which the server doesn't read for a moment, because
+    /// their last message has added such bytes. See limits::SendRate.
+    uint64_t totalBacklogBytes = 0, pausedSockets = 0;
     /// Time at which the last open connection closed. Meaningless while there are connections.
     std::chrono::steady_clock::time_point quietSince = std::chrono::steady_clock::now();
     std::function<void(const std::string& line)> log;
 
     void Remember(const Request& request);
-    /// Returns the fault for a request to `path`, and counts the request in the fault's `times`. Paths below
-    /// /control/ never have a fault, so that faults can always be removed there.
+    /// Returns the fault for a request to `path`, and counts the request in the fault's `times`. If the path
+    /// has no fault, returns one without any effect. Paths below /control/ never have a fault, so that faults
+    /// can always be removed there.
     Fault TakeFault(const std::string& path);
 };
 

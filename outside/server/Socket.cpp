@@ -30,12 +30,12 @@ void Socket::OnClose(std::function<void(int code, const std::string& reason)> ha
 
 void Socket::SendText(std::string text, bool last) const {
     if (auto session = m_session.lock())
-        session->Queue({.bytes = std::move(text), .binary = false, .last = last});
+        session->Queue({.bytes = std::move(text), .binary = false, .isMessageEnd = last});
 }
 
 void Socket::SendBinary(std::string bytes, bool last) const {
     if (auto session = m_session.lock())
-        session->Queue({.bytes = std::move(bytes), .binary = true, .last = last});
+        session->Queue({.bytes = std::move(bytes), .binary = true, .isMessageEnd = last});
 }
 
 size_t Socket::QueuedMessages() const {
@@ -53,12 +53,9 @@ void Socket::Abort() const {
 }
 
 SocketSession::SocketSession(TcpStream stream, Site& site)
-    : m_stream(std::move(stream)), m_site(site), m_memoryUse(site.memoryUse, [this] {
-          m_site.log("socket: closed, because too much unsent or incomplete data was waiting in memory");
-          m_queue.clear();
-          m_waiting = 0;
-          m_stream.next_layer().Close();
-      }) {
+    : m_stream(std::move(stream)),
+      m_site(site),
+      m_memoryUse(site.memoryUse, [this] { CloseToFreeMemory(); }) {
     m_stream.read_message_max(limits::Message);
 }
 
@@ -77,10 +74,13 @@ net::awaitable<void> SocketSession::Run(Opening opening, Request request,
     const std::string reason = m_stream.reason().reason.c_str();
 
     m_stream.next_layer().Close();
+    // Both callbacks may own the same object. Release this one first, so that the object is destroyed as soon
+    // as `m_onClose` has run.
     m_onMessage = nullptr;
     Call(std::exchange(m_onClose, nullptr), code, reason);
 }
 
+/// Passes incoming messages to `m_onMessage` until the connection ends. Returns the error that has ended it.
 net::awaitable<beast::error_code> SocketSession::ReadMessages() {
     constexpr size_t DefaultLimit = 0;
     net::steady_timer pause(m_stream.get_executor());
@@ -95,14 +95,14 @@ net::awaitable<beast::error_code> SocketSession::ReadMessages() {
         m_received = {};
         UpdateMemoryUse();
 
-        const uint64_t backlogBefore = m_site.backlogBytes;
+        // Measure how much data the message adds to WebSockets that are still busy with earlier data.
+        const uint64_t totalBefore = m_site.totalBacklogBytes;
         Call(m_onMessage, message, m_stream.got_binary());
-        const uint64_t addedBytes = m_site.backlogBytes - backlogBefore;
+        const uint64_t addedBytes = m_site.totalBacklogBytes - totalBefore;
         if (addedBytes == 0) continue;
 
-        // The message has added data to WebSockets that are still busy with earlier data. Read the next
-        // message only after the time that sending the added data should take. All WebSockets that are paused
-        // share the speed at which the server can send.
+        // Read the next message only after the time that sending the added data should take. All WebSockets
+        // that are paused share the speed at which the server can send.
         ++m_site.pausedSockets;
         pause.expires_after(std::chrono::microseconds(addedBytes * m_site.pausedSockets / limits::SendRate));
         co_await pause.async_wait(net::as_tuple(net::use_awaitable));
@@ -110,8 +110,18 @@ net::awaitable<beast::error_code> SocketSession::ReadMessages() {
     }
 }
 
-void SocketSession::UpdateMemoryUse() { m_memoryUse.Set(m_received.size() + m_waiting); }
+void SocketSession::UpdateMemoryUse() { m_memoryUse.Set(m_received.size() + m_waitingBytes); }
 
+/// Called by MemoryUse if all connections together hold too much data.
+void SocketSession::CloseToFreeMemory() {
+    m_site.log("socket: closed, because too much unsent or incomplete data was waiting in memory");
+    m_queue.clear();
+    m_waitingBytes = 0;
+    m_stream.next_layer().Close();
+}
+
+/// Runs a callback of the route, if there is one. If it throws, closes the WebSocket with code 1011. `args`
+/// are converted to the types that the callback expects.
 template <class... Args>
 void SocketSession::Call(std::function<void(Args...)> callback, const std::type_identity_t<Args>&... args) {
     try {
@@ -123,10 +133,11 @@ void SocketSession::Call(std::function<void(Args...)> callback, const std::type_
     }
 }
 
+/// Sends a message after those that are queued already. Returns at once.
 void SocketSession::Queue(Outgoing outgoing) {
-    m_waiting += sizeof outgoing + outgoing.bytes.size();
-    // Add to `backlogBytes` only what is queued behind other messages: an idle connection can send at once.
-    if (m_sending) m_site.backlogBytes += limits::MessageOverhead + outgoing.bytes.size();
+    m_waitingBytes += outgoing.BytesInMemory();
+    // Count as backlog only what is queued behind other messages: an idle connection can send at once.
+    if (m_sending) m_site.totalBacklogBytes += limits::MessageOverhead + outgoing.bytes.size();
     m_queue.push_back(std::move(outgoing));
     UpdateMemoryUse();
 
@@ -136,6 +147,7 @@ void SocketSession::Queue(Outgoing outgoing) {
     net::co_spawn(m_stream.get_executor(), SendQueued(shared_from_this()), net::detached);
 }
 
+/// Sends messages until `m_queue` is empty. `self` keeps this object alive meanwhile.
 net::awaitable<void> SocketSession::SendQueued(std::shared_ptr<SocketSession> self) {
     // Errors are ignored here: ReadMessages() gets them, too, and ends.
     const auto withoutThrowing = net::as_tuple(net::use_awaitable);
@@ -147,11 +159,12 @@ net::awaitable<void> SocketSession::SendQueued(std::shared_ptr<SocketSession> se
             co_await self->m_stream.async_close(reason, withoutThrowing);
         } else {
             self->m_stream.binary(next.binary);
-            co_await self->m_stream.async_write_some(next.last, net::buffer(next.bytes), withoutThrowing);
+            co_await self->m_stream.async_write_some(next.isMessageEnd, net::buffer(next.bytes),
+                                                     withoutThrowing);
         }
 
-        // If the connection was cut off meanwhile, `m_waiting` is 0 already.
-        self->m_waiting -= std::min(self->m_waiting, sizeof next + next.bytes.size());
+        // If the connection was cut off meanwhile, `m_waitingBytes` is 0 already.
+        self->m_waitingBytes -= std::min(self->m_waitingBytes, next.BytesInMemory());
         self->UpdateMemoryUse();
     }
     self->m_sending = false;

@@ -30,20 +30,19 @@ private:
     struct Outgoing {
         std::string bytes;
         bool binary = false;
-        bool last = true;
+        bool isMessageEnd = true;
         int closeCode = 0;
+
+        size_t BytesInMemory() const { return sizeof *this + bytes.size(); }
     };
 
-    /// Passes incoming messages to `m_onMessage` until the connection ends. Returns the error that has ended
-    /// it.
     net::awaitable<beast::error_code> ReadMessages();
-    /// Runs a callback of the route. If it throws, closes the WebSocket with code 1011.
     template <class... Args>
     void Call(std::function<void(Args...)> callback, const std::type_identity_t<Args>&... args);
     void Queue(Outgoing outgoing);
-    /// Sends messages until `m_queue` is empty. `self` keeps this object alive meanwhile.
     static net::awaitable<void> SendQueued(std::shared_ptr<SocketSession> self);
     void UpdateMemoryUse();
+    void CloseToFreeMemory();
 
     beast::websocket::stream<TcpStream> m_stream;
     Site& m_site;
@@ -51,7 +50,7 @@ private:
     beast::flat_buffer m_received;
     std::deque<Outgoing> m_queue;
     /// Bytes in `m_queue` and in the message that is being sent.
-    size_t m_waiting = 0;
+    size_t m_waitingBytes = 0;
     MemoryUse m_memoryUse;
     /// Whether SendQueued() is running.
     bool m_sending = false;

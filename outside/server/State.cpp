@@ -21,33 +21,34 @@ State::~State() { DropLock(); }
 
 bool State::TakeLock() {
     std::string file = m_folder / "server.lock";
-    if (m_lock < 0) m_lock = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    if (m_lock < 0) throw std::runtime_error("cannot open " + file);
-    return flock(m_lock, LOCK_EX | LOCK_NB) == 0;
+    if (m_lockFile < 0) m_lockFile = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (m_lockFile < 0) throw std::runtime_error("cannot open " + file);
+    return flock(m_lockFile, LOCK_EX | LOCK_NB) == 0;
 }
 
 void State::DropLock() {
     // Don't use LOCK_UN: it would release the lock for the child process, too.
-    if (m_lock >= 0) close(m_lock);
-    m_lock = -1;
+    if (m_lockFile >= 0) close(m_lockFile);
+    m_lockFile = -1;
 }
 
 bool State::HasClients() const {
+    // Each client that ./run has started holds a shared lock on this file.
     const int file = open((m_folder / "clients.lock").c_str(), O_RDWR | O_CLOEXEC);
     if (file < 0) return false;
 
     // An exclusive lock is possible only if no client holds a shared one. Closing the file releases it.
-    const bool isUnused = flock(file, LOCK_EX | LOCK_NB) == 0;
+    const bool hasNoClient = flock(file, LOCK_EX | LOCK_NB) == 0;
     close(file);
-    return !isUnused;
+    return !hasNoClient;
 }
 
 ServerOptions State::Load() const {
     ServerOptions firstRunOptions;
     firstRunOptions.authorityFile = m_folder / "server-authority.pem";
     try {
-        // Values that are read with value() may be missing in the file. They stay empty then, as on the first
-        // run.
+        // A file from an older version lacks the values that are read with value(). They stay empty then, as
+        // on the first run.
         ServerOptions stored = firstRunOptions;
         nlohmann::json json = nlohmann::json::parse(ReadFile(m_folder / "server.json"));
         json.at("port").get_to(stored.port);
@@ -73,6 +74,7 @@ ServerOptions State::Load() const {
     }
 }
 
+/// Stores the options for the next run. Clients read their keys from the same file.
 void State::Save(const ServerOptions& options) const {
     nlohmann::ordered_json stored = {
         {"port", options.port},
@@ -101,7 +103,7 @@ void State::Save(const ServerOptions& options) const {
 
 std::string State::FindRunningServer() const {
     const ServerOptions options = Load();
-    if (options.port == 0) return "";
+    if (options.port == 0) return "";  // no server has stored its port yet
 
     boost::asio::ip::tcp::iostream stream;
     stream.expires_after(std::chrono::seconds(2));
@@ -109,7 +111,7 @@ std::string State::FindRunningServer() const {
     stream << "GET /control/health HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\n\r\n" << std::flush;
     const std::string response(std::istreambuf_iterator<char>(stream), {});
 
-    // Check the key: another build's server may have this port now.
+    // The response contains the server's key. Check it: another build's server may have this port now.
     const bool isOurServer = response.find("\"" + options.accessKey + "\"") != std::string::npos;
     return isOurServer ? "http://127.0.0.1:" + std::to_string(options.port) : "";
 }

@@ -43,7 +43,7 @@ public:
 
 private:
     std::filesystem::path m_folder;
-    int m_lock = -1;
+    int m_lockFile = -1;
 };
 
 }  // namespace outside

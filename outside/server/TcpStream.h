@@ -35,8 +35,8 @@ public:
 
     /// Closes the connection. The client still receives everything that was sent before.
     void Close() {
-        const bool isMovedAway = !m_plain && !m_secure;
-        if (isMovedAway) return;  // a SocketSession has taken over the connection
+        const bool isTakenOver = !m_plain && !m_secure;
+        if (isTakenOver) return;  // a WebSocket uses the connection now, see SocketSession
 
         beast::error_code ignored;
         TcpSocket().shutdown(tcp::socket::shutdown_send, ignored);
@@ -48,8 +48,8 @@ public:
         return m_secure->async_handshake(net::ssl::stream_base::server, net::use_awaitable);
     }
 
-    /// Returns whether the client has closed the connection, even if some of its data is still unread.
-    bool PeerHasGone() {
+    /// Returns whether the client has disconnected. This works even while some of its data is still unread.
+    bool HasClientDisconnected() {
         tcp_info info{};
         socklen_t size = sizeof info;
         const bool hasFailed =
@@ -57,6 +57,7 @@ public:
         return hasFailed || info.tcpi_state != TCP_ESTABLISHED;
     }
 
+    /// Asio and Beast call this function to receive data.
     template <class Buffers, class Handler>
     void async_read_some(const Buffers& buffers, Handler&& handler) {
         if (m_secure)
@@ -65,6 +66,7 @@ public:
             m_plain->async_read_some(buffers, std::forward<Handler>(handler));
     }
 
+    /// Asio and Beast call this function to send data.
     template <class Buffers, class Handler>
     void async_write_some(const Buffers& buffers, Handler&& handler) {
         if (m_secure)

@@ -52,7 +52,7 @@ std::optional<char> ReadPercentEscape(std::string_view text) {
 }  // namespace
 
 bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
-    auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; };
+    auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; };
     return std::equal(a.begin(), a.end(), b.begin(), b.end(),
                       [&](char x, char y) { return lower(x) == lower(y); });
 }
@@ -74,14 +74,14 @@ std::vector<std::string> Split(std::string_view text, char separator) {
     }
 }
 
-std::string DecodePercent(std::string_view text, bool query) {
+std::string DecodePercent(std::string_view text, bool plusIsSpace) {
     std::string decoded;
     for (size_t i = 0; i < text.size(); ++i) {
         const std::optional<char> escaped = ReadPercentEscape(text.substr(i));
         if (escaped) {
             decoded += *escaped;
             i += 2;  // skip the digits
-        } else if (query && text[i] == '+') {
+        } else if (plusIsSpace && text[i] == '+') {
             decoded += ' ';
         } else {
             decoded += text[i];
@@ -94,12 +94,13 @@ size_t CountCharacters(std::string_view text) {
     return static_cast<size_t>(std::count_if(text.begin(), text.end(), StartsCharacter));
 }
 
-std::string FirstCharacters(std::string_view text, size_t most) {
+std::string FirstCharacters(std::string_view text, size_t maxCount) {
     size_t characters = 0;
+    // Move `end` to the first byte behind the last character to return.
     size_t end = 0;
     for (; end < text.size(); ++end) {
         if (!StartsCharacter(text[end])) continue;
-        if (characters == most) break;
+        if (characters == maxCount) break;
         ++characters;
     }
     return std::string(text.substr(0, end));
@@ -111,6 +112,7 @@ std::string ToSingleLine(std::string_view text) {
     while (next < text.size()) {
         const size_t begin = next;
         const UChar32 letter = NextCodePoint(text, next);
+        // Leave out marks that change the writing direction: they would also affect what follows the text.
         const bool changesDirection = u_hasBinaryProperty(letter, UCHAR_BIDI_CONTROL);
         if (IsBreakOrControl(letter))
             line += ' ';

@@ -17,15 +17,15 @@ std::string FindHeader(const Headers& headers, std::string_view name);
 /// Returns the parts of `text` between the separators, including empty ones.
 std::vector<std::string> Split(std::string_view text, char separator);
 
-/// Decodes percent escapes: "%41" becomes "A". In queries, "+" also becomes a space. A percent sign without
-/// two hexadecimal digits stays.
-std::string DecodePercent(std::string_view text, bool query = false);
+/// Decodes percent escapes: "%41" becomes "A". A percent sign without two hexadecimal digits stays.
+/// `plusIsSpace`: whether "+" becomes a space, as in queries.
+std::string DecodePercent(std::string_view text, bool plusIsSpace = false);
 
 // The functions below expect UTF-8.
 
 size_t CountCharacters(std::string_view text);
-/// Returns the beginning of `text`, with at most `most` characters.
-std::string FirstCharacters(std::string_view text, size_t most);
+/// Returns the beginning of `text`, with at most `maxCount` characters.
+std::string FirstCharacters(std::string_view text, size_t maxCount);
 /// Returns `text` with a space in place of each line break and control character, and without the invisible
 /// marks that change the writing direction.
 std::string ToSingleLine(std::string_view text);

@@ -93,6 +93,8 @@ void Assistant::OnCreated() {
     SubscribeToMessages();
 }
 
+/// Shows the recognised words in the panel's text field while the user speaks. At the end, OnQuestionHeard()
+/// sends them as a question.
 void Assistant::ConnectSpeechInput() {
     const auto onHeard = [this](const std::string& text) {
         if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), text);
@@ -106,30 +108,32 @@ void Assistant::ConnectSpeechInput() {
     m_speechInput->OnDone += {this, &Assistant::OnQuestionHeard};
 }
 
+/// Called when the user has finished a spoken question. `text` is empty if no speech was recognised.
 void Assistant::OnQuestionHeard(const std::string& text) {
     UpdateTalkButton();
     if (text.empty()) {
         AddBuiltInLine("nollo_not_heard");
         return;
     }
+    // Clear the field, which still shows the recognised words.
     if (m_panel) SetTextIn(*m_panel->Find("Card/Row/Field"), "");
     Ask(text);
 }
 
 void Assistant::SubscribeToMessages() {
-    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
     // For StartNolloVoiceCheck, show only a tip instead of opening the panel. The guide for new users posts
     // this topic when it has introduced the assistant, but also when the user closes it early.
     const auto showTip = [] { UI::Utils::ShowTips("nollo_is_here"); };
-    bus.Subscribe(GuideMessages::StartNolloVoiceCheck, {this, showTip}, Immediately);
-    bus.Subscribe(GuideMessages::OpenVoiceCheckWindow, {this, &Assistant::Open}, Immediately);
+    bus.Subscribe(GuideMessages::StartNolloVoiceCheck, {this, showTip}, engine::Immediately);
+    bus.Subscribe(GuideMessages::OpenVoiceCheckWindow, {this, &Assistant::Open}, engine::Immediately);
 
-    const auto onLoadingEnd = [this](bool isInSpace) {
-        m_isInSpace = isInSpace;
-        if (isInSpace) ListenForWakeWord(IsWakeWordEnabled());
+    const auto onLoadingScreenClosed = [this](bool hasArrived) {
+        m_isInSpace = hasArrived;
+        if (hasArrived) ListenForWakeWord(IsWakeWordEnabled());
     };
-    bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd, {this, onLoadingEnd}, Immediately);
+    bus.Subscribe(Loading::LoadingMessages::OnLoadingPanelEnd, {this, onLoadingScreenClosed},
+                  engine::Immediately);
 
     // When the user enters a space, a loading screen covers it until OnLoadingPanelEnd.
     const auto onCoreEvent = [this](const std::shared_ptr<MetaCore::Message::CoreEvent>& event) {
@@ -139,12 +143,12 @@ void Assistant::SubscribeToMessages() {
         // noticed, and the microphone would stay on.
         if (m_speechInput->IsListening()) OnTalkReleased();
     };
-    bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, onCoreEvent}, Immediately);
+    bus.Subscribe(MetaCore::Message::Type::InternalCoreEvent, {this, onCoreEvent}, engine::Immediately);
 }
 
 void Assistant::OnFrame() {
     if (!m_isInSpace) return;
-    if (m_open && m_panel) ConnectCharacter();
+    if (m_isOpen && m_panel) ConnectCharacter();
     UpdateScrolling();
     AnnounceCharacter();
 
@@ -155,12 +159,15 @@ void Assistant::OnFrame() {
     if (App::IsPC()) UpdateTalkKey();
 }
 
+/// Scrolls the conversation to its end for the number of frames that ScrollToEnd() has set.
 void Assistant::UpdateScrolling() {
-    if (m_scrolls == 0 || !m_panel) return;
-    --m_scrolls;
-    m_panel->Find("Card/Talk")->GetComponent<engine::ui::ScrollView>()->SetVerticalPosition(0);
+    if (m_framesToScroll == 0 || !m_panel) return;
+    --m_framesToScroll;
+    constexpr float LowerEnd = 0;
+    m_panel->Find("Card/Talk")->GetComponent<engine::ui::ScrollView>()->SetVerticalPosition(LowerEnd);
 }
 
+/// Handles the key that opens the panel, and that is held while the user talks.
 void Assistant::UpdateTalkKey() {
     constexpr auto TalkKey = engine::ui::KeyCode('u');
     const engine::Input& keys = engine::Input::Get();
@@ -171,20 +178,20 @@ void Assistant::UpdateTalkKey() {
     if (keys.KeyWentUp(TalkKey) && m_speechInput->IsListening()) OnTalkReleased();
 }
 
-/// Searches for the assistant's character once a second, because its object is replaced when it changes
-/// clothes. Posts the object for scripts of the space, and opens the panel when the user taps it.
+/// Tells scripts of the space once a second which object is the assistant's character. That object is
+/// replaced when she changes clothes. Also opens the panel when the user taps the character.
 void Assistant::AnnounceCharacter() {
     constexpr double Interval = 1;
-    if (engine::Now() - m_searchedAt < Interval) return;
-    m_searchedAt = engine::Now();
+    if (engine::Now() - m_characterSearchedAt < Interval) return;
+    m_characterSearchedAt = engine::Now();
 
     const auto character = AssistantCharacter::Find();
     if (!character) return;
     engine::MessageBus::Get().Post(AssistantMessages::AssistantIsHere, &character->Owner());
 
-    const bool isNew = character != m_announced;
+    const bool isNew = character != m_announcedCharacter;
     if (!isNew) return;
-    m_announced = character;
+    m_announcedCharacter = character;
     character->OnTapped += {this, &Assistant::Open};
 }
 
@@ -192,20 +199,21 @@ void Assistant::AnnounceCharacter() {
 
 bool Assistant::IsWakeWordEnabled() { return engine::Preferences::Get().GetInt(WakeWordKey()) == 1; }
 
-void Assistant::EnableWakeWord(bool hears) {
-    engine::Preferences::Get().SetInt(WakeWordKey(), hears ? 1 : 0);
-    ListenForWakeWord(hears);
+void Assistant::EnableWakeWord(bool on) {
+    engine::Preferences::Get().SetInt(WakeWordKey(), on ? 1 : 0);
+    ListenForWakeWord(on);
 }
 
-void Assistant::ListenForWakeWord(bool hears) {
-    if (hears == m_hearsWakeWord) return;
-    m_hearsWakeWord = hears;
+/// Starts or stops the microphone and the recognition of the wake word.
+void Assistant::ListenForWakeWord(bool on) {
+    if (on == m_isWakeWordOn) return;
+    m_isWakeWordOn = on;
 
     const auto wakeup = ServiceManager::Get<Wakeup::Protocol::IWakeupService>();
     AudioRecordManager& microphone = *AudioRecordManager::Instance();
-    if (hears) {
+    if (on) {
         if (!m_isWakeWordReady) InitWakeWord();
-        wakeup->Start("");
+        wakeup->Start(/*wakeupWordPath=*/"");
         microphone.StartRecord(RecordSourceType::RecordTypeWakeup);
     } else {
         microphone.StopRecord(RecordSourceType::RecordTypeWakeup);
@@ -213,12 +221,15 @@ void Assistant::ListenForWakeWord(bool hears) {
     }
 }
 
+/// Prepares the recognition of the wake word, but doesn't start it.
 void Assistant::InitWakeWord() {
     m_isWakeWordReady = true;
     const auto wakeup = ServiceManager::Get<Wakeup::Protocol::IWakeupService>();
     wakeup->Init(MetaEntrance::MetaLogic::Instance->VoiceAppId());
+    // The recogniser doesn't open the microphone itself: `onSound` passes it the sound.
     wakeup->EnableExternalAudioRecord(true);
-    // This callback runs on the recogniser's thread, but scenes can only be used on the main thread.
+    // Open the panel when the user says the wake word. This callback runs on the recogniser's thread, but
+    // scenes can only be used on the main thread.
     wakeup->OnWakeupSuccess() = [](const std::string&) {
         engine::MainThreadQueue::Get().Queue([] {
             const auto assistant = engine::Scenes::Get().FindFirst<Assistant>();
@@ -237,11 +248,12 @@ void Assistant::OnDestroyed() {
 
 // ---- The panel
 
+/// Opens the panel. When it's opened for the first time, it has to be loaded before.
 void Assistant::Open() {
-    if (m_open) return;
-    m_open = true;
-    m_greeted = false;
-    // While this recording runs, players nearby can't hear the user. It ends when the panel is closed.
+    if (m_isOpen) return;
+    m_isOpen = true;
+    m_hasGreeted = false;
+    // Reserve the microphone until the panel is closed, so that players nearby don't hear the questions.
     AudioRecordManager::Instance()->StartRecord(RecordSourceType::RecordTypeAssistantUI);
 
     if (m_panel) {
@@ -254,16 +266,17 @@ void Assistant::Open() {
             OnPanelLoaded(panel->Owner());
             return;
         }
-        // The user may have closed the panel while it was being loaded.
-        if (m_open) UI::Utils::ShowTips("nollo_silent");
+        // Report no error if the user has closed the panel while it was being loaded.
+        if (m_isOpen) UI::Utils::ShowTips("nollo_silent");
         Close();
     };
     UIManager::Instance()->OpenPanel("UI/AssistantPanel.prefab", {this, onLoaded});
 }
 
+/// Closes the panel, and ends everything that it has begun.
 void Assistant::Close() {
-    if (!m_open) return;
-    m_open = false;
+    if (!m_isOpen) return;
+    m_isOpen = false;
     StopAnswer();
     m_speechInput->Cancel();
     AudioRecordManager::Instance()->StopRecord(RecordSourceType::RecordTypeAssistantUI);
@@ -271,6 +284,7 @@ void Assistant::Close() {
     m_character = nullptr;
 
     if (!m_panel) return;
+    // Finish the word that is being composed. Otherwise, its letters would be lost when the field is hidden.
     CommitComposition(*m_panel->Find("Card/Row/Field"));
     UIManager::Instance()->Close(m_panel.Get());
 }
@@ -282,7 +296,7 @@ void Assistant::OnPanelLoaded(SceneObject& panel) {
     };
     connect("Card/Close", &Assistant::Close);
     connect("Card/Row/Send", &Assistant::SendText);
-    // Only the field for real keyboards has an InputField, whose Enter key sends the question.
+    // On a real keyboard, the Enter key sends the question, too. In a headset, the field has no InputField.
     if (const auto field = panel.Find("Card/Row/Field")->GetComponent<engine::ui::InputField>())
         field->onSubmit += {this, [this](const std::string&) { SendText(); }};
     const auto talk = panel.Find("Card/Row/Talk")->GetComponent<engine::ui::PressTrigger>();
@@ -290,17 +304,18 @@ void Assistant::OnPanelLoaded(SceneObject& panel) {
     talk->onUp += {this, [this](engine::ui::PointerData&) { OnTalkReleased(); }};
 
     // The user may have closed the panel while it was being loaded.
-    if (m_open)
+    if (m_isOpen)
         Greet();
     else
         UIManager::Instance()->Close(&panel);
 }
 
+/// Prepares the panel that the user has just opened, and greets them.
 void Assistant::Greet() {
     ScrollToEnd();
     ConnectCharacter();
     UpdateTalkButton();
-    LookAtUser();
+    TurnCharacterToUser();
     const bool isConversationEmpty = m_panel->Find("Card/Talk/List")->ChildCount() == 0;
     if (isConversationEmpty) AddBuiltInLine("nollo_greets");
     // Don't say the greeting aloud while the microphone is listening, or it would be recorded.
@@ -308,22 +323,25 @@ void Assistant::Greet() {
 }
 
 void Assistant::SpeakGreeting() {
-    m_greeted = true;
+    m_hasGreeted = true;
     SpokenText(*m_speaker).Update(BuiltInText("nollo_greets"), /*complete=*/true);
 }
 
-void Assistant::LookAtUser() {
+void Assistant::TurnCharacterToUser() {
     if (m_character && Player::IsInstanceValid())
         m_character->TurnTo(Player::Instance()->Transform().Position());
 }
 
+/// Connects the panel and the speaker with the assistant's character. Called every frame while the panel
+/// is open, because the character can appear, disappear or change clothes, which replaces its object.
 void Assistant::ConnectCharacter() {
     // If the character disappears, wait this many seconds before stopping the answer. It may only be changing
     // clothes: a new object then replaces it after a moment, and continues the answer.
-    constexpr double Moment = 2;
+    constexpr double SecondsToReappear = 2;
     const auto character = m_isInSpace ? AssistantCharacter::Find() : nullptr;
-    if (character) m_foundAt = engine::Now();
-    const bool mayReappear = !character && m_isInSpace && engine::Now() - m_foundAt < Moment;
+    if (character) m_characterFoundAt = engine::Now();
+    const bool mayReappear =
+        !character && m_isInSpace && engine::Now() - m_characterFoundAt < SecondsToReappear;
     if (mayReappear) return;
 
     if (character != m_character) {
@@ -332,52 +350,59 @@ void Assistant::ConnectCharacter() {
         m_character = character;
         ShowFace(character);
     }
+    // The face moves its lips while the speaker speaks.
     m_speaker->SetFace(character ? character->Face().Get() : nullptr);
 }
 
+/// Shows the character's face in the panel, or hides the picture if `character` is null.
 void Assistant::ShowFace(engine::Maybe<AssistantCharacter> character) {
     const auto picture = m_panel ? m_panel->Find("Card/Face") : nullptr;
     if (!picture) return;
     if (character) {
         constexpr int Size = 256;
-        if (!m_closeUp) m_closeUp = engine::Asset<engine::RenderTexture>::Make(Size, Size);
-        character->RenderFaceTo(m_closeUp);
-        picture->GetComponent<engine::ui::RawImage>()->SetPicture(m_closeUp);
+        if (!m_faceTexture) m_faceTexture = engine::Asset<engine::RenderTexture>::Make(Size, Size);
+        character->RenderFaceTo(m_faceTexture);
+        picture->GetComponent<engine::ui::RawImage>()->SetPicture(m_faceTexture);
     }
     picture->SetActive(static_cast<bool>(character));
 }
 
+/// Adds a line to the conversation. `kind` is "Mine" for the user's lines, "Hers" for the assistant's, or
+/// "Picture".
 Assistant::Line Assistant::AddLine(const char* kind, const std::string& text) {
     if (!m_panel) return {};
     SceneObject& list = *m_panel->Find("Card/Talk/List");
 
     // Limit the number of lines: users don't read old ones again.
-    constexpr size_t Most = 40;
-    if (list.ChildCount() >= Most) list.Child(0).Destroy();
+    constexpr size_t MaxLines = 40, Oldest = 0;
+    if (list.ChildCount() >= MaxLines) list.Child(Oldest).Destroy();
 
     const Line line = engine::Instantiate(*m_panel->Find("Templates/" + std::string(kind)), &list);
     line->SetActive(true);
-    SetLine(line, text);
+    SetLineText(line, text);
     return line;
 }
 
-void Assistant::SetLine(const Line& line, const std::string& text) {
+/// Replaces the text of a line in the conversation. Does nothing if the line has been removed.
+void Assistant::SetLineText(const Line& line, const std::string& text) {
     if (!line) return;
-    // The line no longer shows only "…".
-    if (line == m_unanswered) m_unanswered = nullptr;
+    // The answer has begun to arrive in this line, so StopAnswer() must not remove it any more.
+    if (line == m_unansweredLine) m_unansweredLine = nullptr;
     if (const auto label = line->GetComponentBelow<engine::ui::Label>()) label->SetText(text);
     ScrollToEnd();
 }
 
 void Assistant::ScrollToEnd() {
     // Scroll in several frames, because the list doesn't get its new height until the next layout.
-    m_scrolls = 3;
+    m_framesToScroll = 3;
 }
 
+/// Returns one of the assistant's built-in texts, in the language of the conversation.
 std::string Assistant::BuiltInText(const char* name) const {
     const std::string key = m_inEnglish ? std::string(name) + "_english" : name;
     const std::string text = Lang::Instance().FormatString(key);
-    // Don't use Localization::Get(): its non-breaking spaces would prevent line breaks.
+    // Lang has only a few of these texts. Don't use Localization::Get() for the others: its non-breaking
+    // spaces would prevent line breaks.
     return text.empty() ? Localization::Get1(key) : text;
 }
 
@@ -394,6 +419,7 @@ void Assistant::SendText() {
     Ask(text);
 }
 
+/// Begins to listen to a question.
 void Assistant::OnTalkPressed() {
     m_talkPressedAt = engine::Now();
     if (!AudioRecordManager::HasMicrophone()) {
@@ -408,14 +434,15 @@ void Assistant::OnTalkPressed() {
     UpdateTalkButton();
 }
 
+/// Ends the spoken question, whose text then arrives in OnQuestionHeard().
 void Assistant::OnTalkReleased() {
     // Presses that are shorter than this many seconds count as a tap, not as a question.
-    constexpr double Shortest = 0.3;
-    const bool isTap = m_speechInput->IsListening() && engine::Now() - m_talkPressedAt < Shortest;
+    constexpr double ShortestQuestion = 0.3;
+    const bool isTap = m_speechInput->IsListening() && engine::Now() - m_talkPressedAt < ShortestQuestion;
     if (isTap) {
         m_speechInput->Cancel();
-        // The greeting is still due if the microphone was listening when the panel appeared.
-        if (m_panel && !m_greeted)
+        // If the microphone was listening when the panel opened, the greeting hasn't been spoken yet.
+        if (m_panel && !m_hasGreeted)
             SpeakGreeting();
         else
             AddBuiltInLine("nollo_hold_to_talk");
@@ -425,6 +452,7 @@ void Assistant::OnTalkReleased() {
     UpdateTalkButton();
 }
 
+/// Updates the talk button: lit while the microphone listens to the user, grey if there is no microphone.
 void Assistant::UpdateTalkButton() {
     if (!m_panel) return;
     const SceneObject& talk = *m_panel->Find("Card/Row/Talk");
@@ -432,69 +460,79 @@ void Assistant::UpdateTalkButton() {
     talk.GetComponent<engine::ui::Button>()->SetInteractable(!engine::Microphone::Devices().empty());
 }
 
+/// Stops the current answer, whether it's still arriving or being spoken.
 void Assistant::StopAnswer() {
     if (const auto chat = std::exchange(m_chat, nullptr)) chat->Stop();
-    m_answering.Stop();
-    m_showing.Stop();
+    m_answerTask.Stop();
+    m_pictureTask.Stop();
     m_speaker->Stop();
     // Remove the line of an answer that hasn't begun to arrive.
-    if (const Line line = std::exchange(m_unanswered, nullptr)) line->Destroy();
+    if (const Line line = std::exchange(m_unansweredLine, nullptr)) line->Destroy();
 }
 
 void Assistant::Ask(const std::string& question) {
     StopAnswer();
     m_inEnglish = IsEnglish(question).value_or(m_inEnglish);
     AddLine("Mine", question);
-    m_answering = StartTask(RequestAnswer(question));
+    m_answerTask = StartTask(RequestAnswer(question));
 }
 
+/// Sends a question, then shows and speaks the answer while it arrives. Ends when the answer is complete, or
+/// when no part of it has arrived for too long.
 engine::Task<> Assistant::RequestAnswer(std::string question) {
     const Line line = AddLine("Hers", "…");
-    m_unanswered = line;
+    m_unansweredLine = line;
     const auto spoken = std::make_shared<SpokenText>(*m_speaker);
-    m_lastProgress = engine::Now();
-    m_timeout = AnswerTimeout;
+    m_lastProgressAt = engine::Now();
+    m_timeoutSeconds = AnswerTimeout;
 
     m_chat = ServiceManager::Get<IAIChatService>()->NewSmartChatSession();
+    // The complete answer, or an error; std::nullopt until it arrives.
     std::optional<AIResult<Result>> result;
     const auto onResult = [&result](const AIResult<Result>& complete) { result = complete; };
     m_chat->OnResult() += {this, onResult};
     m_chat->SetSkillId(MetaEntrance::MetaLogic::Instance->SmartChatSkillID());
     m_chat->Start();
-
-    // Show and speak the answer while it arrives.
-    const auto onProgress = [this, line, spokenText = spoken.get()](const std::string& soFar) {
-        m_lastProgress = engine::Now();
-        // An empty text means that an answer or a picture is still being made, which may take long.
-        m_timeout = soFar.empty() ? PictureTimeout : AnswerTimeout;
-        if (soFar.empty()) return;
-        SetLine(line, soFar);
-        spokenText->Update(soFar);
-    };
-    engine::JsonData context;
-    context["space"] = MetaCore::GlobalData::Instance().GetCurSpaceId();
-    // `spoken` owns the callback, which isn't called any more when this task has ended.
-    m_chat->TextChat(question, /*tags=*/{}, context.Write(), {spoken, onProgress});
+    SendQuestion(question, line, spoken);
 
     // Wait for the complete answer. Each part that arrives starts the timeout again.
-    while (!result && engine::Now() - m_lastProgress < m_timeout) co_await engine::NextFrame();
+    while (!result && engine::Now() - m_lastProgressAt < m_timeoutSeconds) co_await engine::NextFrame();
     if (const auto chat = std::exchange(m_chat, nullptr)) chat->Stop();
     const bool hasAnswer = result && result->Data;
     if (hasAnswer)
         ShowAnswer(*result->Data, line, *spoken);
     else
-        SetLine(line, BuiltInText("nollo_silent"));
+        SetLineText(line, BuiltInText("nollo_silent"));
 }
 
+/// Sends a question. While the answer arrives, shows it in `line` and speaks it with `spoken`.
+void Assistant::SendQuestion(const std::string& question, const Line& line,
+                             const std::shared_ptr<SpokenText>& spoken) {
+    const auto onProgress = [this, line, spokenText = spoken.get()](const std::string& answerSoFar) {
+        m_lastProgressAt = engine::Now();
+        // The service sends an empty text while it's still working, for example on a picture. Wait longer.
+        m_timeoutSeconds = answerSoFar.empty() ? PictureTimeout : AnswerTimeout;
+        if (answerSoFar.empty()) return;
+        SetLineText(line, answerSoFar);
+        spokenText->Update(answerSoFar);
+    };
+    engine::JsonData context;
+    context["space"] = MetaCore::GlobalData::Instance().GetCurSpaceId();
+    // `spoken` owns the callback: when RequestAnswer() ends and destroys it, the callback isn't called any
+    // more.
+    m_chat->TextChat(question, /*tags=*/{}, context.Write(), {spoken, onProgress});
+}
+
+/// Shows a complete answer in `line`, and speaks the part of it that `spoken` hasn't read yet.
 void Assistant::ShowAnswer(const Result& answer, const Line& line, SpokenText& spoken) {
     if (answer.ImageResult) {
-        m_showing = StartTask(ShowPicture(answer.ImageResult->Url, line, BuiltInText("nollo_has_drawn")));
+        m_pictureTask = StartTask(ShowPicture(answer.ImageResult->Url, line, BuiltInText("nollo_has_drawn")));
         return;
     }
 
     std::string text = answer.TextResult ? answer.TextResult->Answer : "";
     if (text.empty()) text = BuiltInText("nollo_cannot_answer");
-    SetLine(line, text);
+    SetLineText(line, text);
     spoken.Update(text, /*complete=*/true);
     if (answer.Intent) PointAtDestination(*answer.Intent);
 }
@@ -507,31 +545,32 @@ void Assistant::PointAtDestination(const std::string& intent) {
     if (!m_character || numbers.size() != 3) return;
     const auto number = [&](size_t i) { return engine::ParseFloat(numbers[i]).value_or(0); };
     m_character->PointAt({number(0), number(1), number(2)});
-    m_pointing = StartTask(TurnBackLater());
+    m_turnBackTask = StartTask(TurnBackLater());
 }
 
+/// Makes the character look at the user again when they have seen where it points.
 engine::Task<> Assistant::TurnBackLater() {
-    constexpr double LongEnough = 5;
-    co_await engine::Seconds(LongEnough);
-    LookAtUser();
+    constexpr double PointingSeconds = 5;
+    co_await engine::Seconds(PointingSeconds);
+    TurnCharacterToUser();
 }
 
 /// Loads the picture that an answer consists of, and adds it to the conversation. `text` introduces it, in
 /// the line above.
-engine::Task<> Assistant::ShowPicture(std::string address, Line line, std::string text) {
+engine::Task<> Assistant::ShowPicture(std::string url, Line line, std::string text) {
     const engine::AwaitableCallback<int32_t, LocalCacheTools::Picture> loaded;
     const auto onLoaded = [loaded](int32_t code, const LocalCacheTools::Picture& picture) {
         loaded(code, picture);
     };
-    LocalCacheTools::LoadTexture2D(address, {this, onLoaded});
+    LocalCacheTools::LoadTexture2D(url, {this, onLoaded});
     const auto result = co_await loaded.WithTimeout(AnswerTimeout);
     const LocalCacheTools::Picture picture = result ? std::get<1>(*result) : nullptr;
     if (!picture) {
-        SetLine(line, BuiltInText("nollo_silent"));
+        SetLineText(line, BuiltInText("nollo_silent"));
         co_return;
     }
 
-    SetLine(line, text);
+    SetLineText(line, text);
     SpokenText(*m_speaker).Update(text, /*complete=*/true);
     const Line pictureLine = AddLine("Picture", "");
     const auto image = pictureLine->GetComponentBelow<engine::ui::RawImage>();

@@ -31,18 +31,16 @@ public:
 
 private:
     void OnDressed();
-    void AddFace();
-    /// Creates the camera and the light for the close-up of the face.
+    void AddSpeakingFace();
     void CreateCloseUpCamera();
     void EndCloseUp();
-    /// Moves the character and its clothes to the layer that the close-up camera draws.
     void MoveToCloseUpLayer();
 
     engine::Ref<Figure> m_figure;
     engine::Ref<LOM::Moxel::VoiceExpression> m_face;
     engine::Ref<engine::Camera> m_camera;
     /// The character's objects with their original layers. Empty unless RenderFaceTo() is drawing the face.
-    std::vector<std::pair<engine::Ref<engine::SceneObject>, int>> m_layers;
+    std::vector<std::pair<engine::Ref<engine::SceneObject>, int>> m_originalLayers;
     engine::TweenHandle m_turn;
 };
 

@@ -20,9 +20,9 @@ constexpr double SoundTimeout = 10;
 
 /// Returns the length of the text's first sentence in bytes, or 0 if the sentence isn't complete yet.
 size_t SentenceEnd(std::string_view text) {
-    constexpr std::string_view Ends[] = {"。", "！", "？", "\n", ". ", "! ", "? "};
+    constexpr std::string_view SentenceEnds[] = {"。", "！", "？", "\n", ". ", "! ", "? "};
     size_t nearest = text.npos;
-    for (const std::string_view end : Ends) {
+    for (const std::string_view end : SentenceEnds) {
         const size_t found = text.find(end);
         if (found != text.npos) nearest = std::min(nearest, found + end.size());
     }
@@ -43,13 +43,13 @@ size_t LeadingMarkLength(std::string_view text) {
 }  // namespace
 
 void SpokenText::Update(std::string_view text, bool complete) {
-    while (m_read < text.size()) {
-        const std::string_view rest = text.substr(m_read);
+    while (m_bytesRead < text.size()) {
+        const std::string_view rest = text.substr(m_bytesRead);
 
         // Skip marks that are left over between two sentences, as in "?!".
         const size_t markLength = LeadingMarkLength(rest);
         if (markLength > 0) {
-            m_read += markLength;
+            m_bytesRead += markLength;
             continue;
         }
 
@@ -58,7 +58,7 @@ void SpokenText::Update(std::string_view text, bool complete) {
         if (isUnfinished && !complete) return;
         if (isUnfinished) length = rest.size();
         const std::string_view sentence = engine::Trim(rest.substr(0, length));
-        m_read += length;
+        m_bytesRead += length;
         if (!sentence.empty()) m_speaker->Say(std::string(sentence));
     }
 }
@@ -69,75 +69,80 @@ void Speaker::SetFace(Face* face) {
 }
 
 void Speaker::Say(std::string sentence) {
-    if (m_failed) return;
+    if (m_hasFailed) return;
     m_texts.push_back(std::move(sentence));
-    if (!m_fetching.Running()) m_fetching = StartTask(FetchSounds());
-    if (!m_speaking.Running()) m_speaking = StartTask(PlaySounds());
+    if (!m_fetchTask.Running()) m_fetchTask = StartTask(FetchSounds());
+    if (!m_speakTask.Running()) m_speakTask = StartTask(PlaySounds());
 }
 
 void Speaker::Stop() {
-    m_failed = m_lipsFailed = false;
+    m_hasFailed = m_hasLipSyncFailed = false;
     m_texts.clear();
-    m_ready.clear();
-    m_fetching.Stop();
-    m_speaking.Stop();
+    m_sounds.clear();
+    m_fetchTask.Stop();
+    m_speakTask.Stop();
 
     // Without any data, the face becomes silent and closes its mouth.
     if (HasFace()) m_face->SetBlendShapeValues(std::make_shared<const BlendShapesData>());
     if (m_source) m_source->Stop();
-    if (m_voice) m_voice->CancelTts();
+    if (m_voiceSession) m_voiceSession->CancelTts();
 }
 
+/// Fetches the sound of all sentences in `m_texts`, one after the other, and adds it to `m_sounds`. Ends
+/// early if a sentence has no sound at all.
 engine::Task<> Speaker::FetchSounds() {
     while (!m_texts.empty()) {
         std::string text = std::move(m_texts.front());
         m_texts.pop_front();
 
         Sound sound;
-        if (m_face && !m_lipsFailed) {
+        if (m_face && !m_hasLipSyncFailed) {
             sound = co_await FetchLipSync(text);
-            m_lipsFailed = !sound.lipSync;
+            m_hasLipSyncFailed = !sound.lipSync;
         }
-        // Without lip movements, at least a voice can be heard.
+        // Without a face, or if the lip-sync service has failed, fetch only a voice.
         if (!sound.lipSync) sound = co_await FetchVoice(std::move(text));
 
         const bool hasFailed = !sound.lipSync && !sound.voice;
         if (hasFailed) {
             m_texts.clear();
-            m_failed = true;
+            m_hasFailed = true;
             OnFailed.Raise();
             co_return;
         }
-        m_ready.push_back(std::move(sound));
+        m_sounds.push_back(std::move(sound));
     }
 }
 
+/// Returns the sound of a sentence with lip movements, or an empty Sound if that fails.
 engine::Task<Speaker::Sound> Speaker::FetchLipSync(std::string sentence) {
-    if (!m_lips) m_lips = std::make_shared<WebSocketOfVTA>(Deployment::Read());
-    const auto response = co_await m_lips->Send(sentence, GenderType::Female).WithTimeout(SoundTimeout);
+    if (!m_lipSyncService) m_lipSyncService = std::make_shared<WebSocketOfVTA>(Deployment::Read());
+    const auto response =
+        co_await m_lipSyncService->Send(sentence, GenderType::Female).WithTimeout(SoundTimeout);
     // The connection may be dead without an error. Drop it, so that the next sentence opens a new one.
-    if (!response) m_lips->Abort();
+    if (!response) m_lipSyncService->Abort();
     co_return Sound{.lipSync = response.value_or(nullptr), .voice = nullptr};
 }
 
+/// Returns the sound of a sentence without lip movements, or an empty Sound if that fails.
 engine::Task<Speaker::Sound> Speaker::FetchVoice(std::string sentence) {
-    if (!m_voice) {
-        m_voice = Telvo::APPFramework::ServiceManager::Get<IAIChatService>()->NewTtsSession();
+    if (!m_voiceSession) {
+        m_voiceSession = Telvo::APPFramework::ServiceManager::Get<IAIChatService>()->NewTtsSession();
         const auto onResult = [this](const AIResult<TtsResult>& result) {
             m_onVoice(result.Data ? result.Data->Data : std::string());
         };
-        m_voice->OnResult() += {this, onResult};
-        m_voice->Start();
+        m_voiceSession->OnResult() += {this, onResult};
+        m_voiceSession->Start();
     }
 
     // Each sentence needs a new callback, because a callback only accepts one result.
     m_onVoice = {};
     constexpr int32_t Speed = 5, Pitch = 5, Volume = 5;
-    m_voice->Tts(sentence, TtsPronouncer::Voice0, Speed, Pitch, Volume, TtsFormat::PCM_16K,
-                 /*streaming=*/false);
+    m_voiceSession->Tts(sentence, TtsPronouncer::Voice0, Speed, Pitch, Volume, TtsFormat::PCM_16K,
+                        /*streaming=*/false);
     const std::string pcm = (co_await m_onVoice.WithTimeout(SoundTimeout)).value_or("");
     if (pcm.empty()) {
-        m_voice->CancelTts();
+        m_voiceSession->CancelTts();
         co_return Sound();
     }
 
@@ -146,24 +151,25 @@ engine::Task<Speaker::Sound> Speaker::FetchVoice(std::string sentence) {
                     .voice = AudioClipConvert::ToAudioClipPCM(pcm, "Answer", Channels, SampleRate)};
 }
 
+/// Plays the sounds in `m_sounds`, one after the other. Ends when no more are being fetched.
 engine::Task<> Speaker::PlaySounds() {
-    while (m_fetching.Running() || !m_ready.empty()) {
-        if (m_ready.empty()) {
+    while (m_fetchTask.Running() || !m_sounds.empty()) {
+        if (m_sounds.empty()) {
             co_await engine::NextFrame();
             continue;
         }
-        const Sound sound = std::move(m_ready.front());
-        m_ready.pop_front();
+        const Sound sound = std::move(m_sounds.front());
+        m_sounds.pop_front();
 
         const bool speaksWithFace = sound.lipSync && HasFace();
         if (speaksWithFace) {
             const engine::Ref<Face> face = m_face;
-            face->SetBlendShapeValues(sound.lipSync);
+            face->SetBlendShapeValues(sound.lipSync);  // starts to speak the sentence
             while (face && face->Speaking()) co_await engine::NextFrame();
             // If the face has disappeared in the middle of the sentence, repeat the sentence with the face
             // that replaces it. If there is none, only the voice is heard.
             const bool hasDisappeared = !face || !face->ActiveAndEnabled();
-            if (hasDisappeared) m_ready.push_front(sound);
+            if (hasDisappeared) m_sounds.push_front(sound);
         } else {
             if (!m_source) m_source = Owner().AddComponent<engine::AudioSource>();
             m_source->spatial = false;

@@ -22,7 +22,7 @@ public:
     void Say(std::string sentence);
     /// Stops speaking at once and closes the mouth. Drops all sentences, even if their sound arrives later.
     void Stop();
-    bool IsBusy() const { return m_speaking.Running(); }
+    bool IsBusy() const { return m_speakTask.Running(); }
     /// Raised if the sound for a sentence can't be fetched or takes too long.
     engine::Event<> OnFailed;
 
@@ -43,8 +43,8 @@ private:
     engine::Task<Sound> FetchVoice(std::string sentence);
 
     /// Connection to the lip-sync service. Opened for the first sentence, and then kept open.
-    std::shared_ptr<LOM::Moxel::WebSocketOfVTA> m_lips;
-    std::shared_ptr<Telvo::Zuzi::QEL::AIChat::Protocol::ITtsSession> m_voice;
+    std::shared_ptr<LOM::Moxel::WebSocketOfVTA> m_lipSyncService;
+    std::shared_ptr<Telvo::Zuzi::QEL::AIChat::Protocol::ITtsSession> m_voiceSession;
     /// Called with the sound that FetchVoice() is waiting for; an empty text means an error.
     engine::AwaitableCallback<std::string> m_onVoice;
 
@@ -56,11 +56,11 @@ private:
     /// The sentences whose sound hasn't been requested yet.
     std::deque<std::string> m_texts;
     /// The sound of the next sentences.
-    std::deque<Sound> m_ready;
-    engine::TaskHandle m_fetching, m_speaking;
-    /// `m_failed`: no sound could be fetched, so sentences are ignored until Stop(). `m_lipsFailed`: the
-    /// lip-sync service has failed, so sentences are spoken without a face until Stop().
-    bool m_failed = false, m_lipsFailed = false;
+    std::deque<Sound> m_sounds;
+    engine::TaskHandle m_fetchTask, m_speakTask;
+    /// `m_hasFailed`: no sound could be fetched, so sentences are ignored until Stop(). `m_hasLipSyncFailed`:
+    /// the lip-sync service has failed, so sentences are spoken without a face until Stop().
+    bool m_hasFailed = false, m_hasLipSyncFailed = false;
 };
 
 /// Reads a growing text aloud: speaks each sentence as soon as it's complete.
@@ -75,7 +75,7 @@ public:
 private:
     const engine::Ref<Speaker> m_speaker;
     /// Number of bytes of the text that have already been passed on to the speaker.
-    size_t m_read = 0;
+    size_t m_bytesRead = 0;
 };
 
 }  // namespace Hotfix

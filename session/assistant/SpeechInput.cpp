@@ -18,28 +18,33 @@ void SpeechInput::OnCreated() {
     AudioRecordManager::Instance()->Subscribe(RecordDataType::RecordTypeAssistant, {this, onSound});
 }
 
-void SpeechInput::Record(bool on) {
+/// Starts or stops the microphone.
+void SpeechInput::SetRecording(bool on) {
     if (m_isListening == on) return;
     m_isListening = on;
-    if (on)
+    if (on) {
         AudioRecordManager::Instance()->StartRecord(RecordSourceType::RecordTypeAssistantTalk);
-    else if (AudioRecordManager::IsInstanceValid())
+    } else if (AudioRecordManager::IsInstanceValid()) {
+        // Without this check, Instance() would create another manager when the application ends.
         AudioRecordManager::Instance()->StopRecord(RecordSourceType::RecordTypeAssistantTalk);
+    }
 }
 
 void SpeechInput::Begin() {
-    Cancel();
+    Cancel();  // an earlier recognition may still be running
     m_text.clear();
-    m_failed = false;
+    m_hasFailed = false;
     m_session = Telvo::APPFramework::ServiceManager::Get<IAIChatService>()->NewAsrRealtimeSession();
     m_session->OnResult() += {this, &SpeechInput::OnResult};
     m_session->Start();
-    Record(true);
+    SetRecording(true);
 }
 
+/// Called with all text that has been recognised so far, or with an error.
 void SpeechInput::OnResult(const Session::Result& result) {
+    // Only remember an error here. The last result still follows, and ends the recognition.
     if (!result.Data) {
-        m_failed = true;
+        m_hasFailed = true;
         return;
     }
 
@@ -53,32 +58,35 @@ void SpeechInput::OnResult(const Session::Result& result) {
 
 void SpeechInput::End() {
     if (!m_isListening) return;
-    Record(false);
+    SetRecording(false);
     m_session->FinishAudio();
-    m_timeout = StartTask(FinishOnTimeout());
+    m_timeoutTask = StartTask(FinishOnTimeout());
 }
 
+/// Ends the recognition if its last result doesn't arrive in time after End().
 engine::Task<> SpeechInput::FinishOnTimeout() {
-    constexpr double Patience = 10;
-    co_await engine::Seconds(Patience);
-    m_failed = true;
+    constexpr double TimeoutSeconds = 10;
+    co_await engine::Seconds(TimeoutSeconds);
+    m_hasFailed = true;
     RaiseResult();
 }
 
+/// Ends the recognition, and raises OnDone or OnFailed.
 void SpeechInput::RaiseResult() {
+    // Pass a copy to the handlers, because Begin() clears `m_text` if they call it.
     const std::string text = m_text;
     // Stop recording and end the session.
     Cancel();
     // Text that was recognised before an error is still used.
-    if (m_failed && text.empty())
+    if (m_hasFailed && text.empty())
         OnFailed.Raise();
     else
         OnDone.Raise(text);
 }
 
 void SpeechInput::Cancel() {
-    Record(false);
-    m_timeout.Stop();
+    SetRecording(false);
+    m_timeoutTask.Stop();
     if (const auto session = std::exchange(m_session, nullptr)) session->Stop();
 }
 

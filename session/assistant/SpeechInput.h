@@ -32,21 +32,19 @@ public:
 private:
     using Session = Telvo::Zuzi::QEL::AIChat::Protocol::IAsrRealtimeSession;
 
-    void Record(bool on);
+    void SetRecording(bool on);
     void OnResult(const Session::Result& result);
-    /// Ends the recognition if its last result doesn't arrive in time after End().
     engine::Task<> FinishOnTimeout();
-    /// Ends the recognition, and raises OnDone or OnFailed.
     void RaiseResult();
 
     std::shared_ptr<Session> m_session;
     /// The text that has been recognised so far.
     std::string m_text;
-    /// `m_isListening`: whether the microphone is recording for this object. `m_failed`: whether the
+    /// `m_isListening`: whether the microphone is recording for this object. `m_hasFailed`: whether the
     /// recognition has reported an error, or has taken too long.
-    bool m_isListening = false, m_failed = false;
+    bool m_isListening = false, m_hasFailed = false;
     /// Runs FinishOnTimeout().
-    engine::TaskHandle m_timeout;
+    engine::TaskHandle m_timeoutTask;
 };
 
 }  // namespace Hotfix

@@ -13,12 +13,12 @@ namespace Message = Telvo::Zuzi::QEL::MetaCore::Message;
 namespace {
 
 /// Opens a web page in a window on top of the space.
-void OpenPage(const std::string& address) {
-    const auto order = std::make_shared<Message::OpenWeb>();
-    order->url = address;
-    // Landscape format.
-    order->hor = true;
-    engine::MessageBus::Get().Post(Message::Type::OpenWeb, order);
+void OpenPage(const std::string& url) {
+    const auto message = std::make_shared<Message::OpenWeb>();
+    message->url = url;
+    // Show the page in landscape format.
+    message->hor = true;
+    engine::MessageBus::Get().Post(Message::Type::OpenWeb, message);
 }
 
 }  // namespace
@@ -30,9 +30,9 @@ void ShopSign::OnCreated() {
 
 void NewsBoard::OnCreated() {
     const auto onFailed = [this](const std::string&) {
-        // Hide the page, so that the board shows its printed news.
+        // Hide the page. Behind it, the board has printed news.
         page->Owner().SetActive(false);
-        if (!m_loading.Running()) m_loading = StartTask(LoadAgain());
+        if (!m_loading.Running()) m_loading = StartTask(LoadAgainLater());
     };
     page->failed += {this, onFailed};
     m_loading = StartTask(LoadWhenNear());
@@ -41,6 +41,7 @@ void NewsBoard::OnCreated() {
     Owner().GetOrAddComponent<Tap>()->onTap += {this, openNews};
 }
 
+/// Loads the page as soon as the user has stayed near the board for a while.
 engine::Task<> NewsBoard::LoadWhenNear() {
     // Starting a browser keeps several processor cores busy for half a second. So don't start it for users
     // who have just arrived or only walk past.
@@ -48,8 +49,9 @@ engine::Task<> NewsBoard::LoadWhenNear() {
     double secondsNear = 0;
     while (secondsNear < RequiredSeconds) {
         co_await engine::Seconds(Interval);
-        const auto ears = Telvo::Zuzi::QEL::Rtc::Ears::Find();
-        const bool isNear = ears && engine::Distance(ears->place, Transform().Position()) < readDistance;
+        const auto userHead = Telvo::Zuzi::QEL::Rtc::Ears::Find();
+        const bool isNear =
+            userHead && engine::Distance(userHead->place, Transform().Position()) < readDistance;
         secondsNear = isNear ? secondsNear + Interval : 0;
     }
 
@@ -57,7 +59,8 @@ engine::Task<> NewsBoard::LoadWhenNear() {
     page->Load(HttpProtocol::NEWS_URL());
 }
 
-engine::Task<> NewsBoard::LoadAgain() {
+/// Tries again a minute after the page couldn't be loaded. Until then, the board shows its printed news.
+engine::Task<> NewsBoard::LoadAgainLater() {
     constexpr double Pause = 60;
     co_await engine::Seconds(Pause);
     co_await LoadWhenNear();

@@ -26,8 +26,7 @@ public:
 
 private:
     engine::Task<> LoadWhenNear();
-    /// Tries again a minute after the page couldn't be loaded. Until then, the board shows its printed news.
-    engine::Task<> LoadAgain();
+    engine::Task<> LoadAgainLater();
 
     engine::TaskHandle m_loading;
 };

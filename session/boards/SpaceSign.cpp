@@ -14,10 +14,11 @@ void SpaceSign::OnCreated() {
 }
 
 void SpaceSign::EnterSpace() {
+    // Let the loading screen prepare its pictures while the server answers.
     engine::MessageBus::Get().Post(Chosen, space);
 
     const auto onResponse = [](NetworkErrorCode code, const Text& text) {
-        // After a success, the server sends an event when it lets the player in.
+        // After a success, there's nothing to do: an event follows when the server lets the player in.
         if (code == NetworkErrorCode::Success) return;
         engine::LogWarning("Can't enter the space of a sign: {0} {1}", ToString(code), text.value_or(""));
         Telvo::Zuzi::QEL::UI::Utils::ShowTips("way_closed");

@@ -16,6 +16,7 @@ public:
     /// The server's id of the space to which the sign leads.
     uint64_t space = 0;
 
+    /// Asks the server to let the user into the sign's space. If the server refuses, shows a toast.
     void EnterSpace();
 
     void OnCreated() override;

@@ -20,6 +20,7 @@ struct ScreenSettings {
     /// one resolution.
     Size size = Size::MEDIUM360;
 
+    /// Posted when the user has changed the settings.
     static constexpr engine::Topic<std::shared_ptr<ScreenSettings>> Chosen{"theatre_screen_chosen"};
     /// Posted to get the current settings: the screen writes them into the payload.
     static constexpr engine::Topic<std::shared_ptr<ScreenSettings>> Asked{"theatre_screen_asked"};

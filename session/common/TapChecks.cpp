@@ -23,6 +23,7 @@ std::optional<int> NewFinger() {
     return std::nullopt;
 }
 
+/// The state of a press on the screen, by a finger or with the mouse.
 struct Press {
     /// Position of the pointer on the screen.
     Vector2 position;
@@ -33,7 +34,8 @@ struct Press {
 /// finger has left the screen, its position is `lastPosition`.
 Press ReadPress(std::optional<int> finger, Vector2 lastPosition) {
     const InputSource& input = InputSource::Current();
-    if (!finger) return {input.MousePosition(), input.ButtonHeld(0)};
+    constexpr int LeftButton = 0;
+    if (!finger) return {input.MousePosition(), input.ButtonHeld(LeftButton)};
     for (const auto& touch : input.Touches()) {
         if (touch.finger != *finger) continue;
         const bool hasEnded = touch.phase == TouchPhase::Ended || touch.phase == TouchPhase::Cancelled;
@@ -44,7 +46,7 @@ Press ReadPress(std::optional<int> finger, Vector2 lastPosition) {
 
 }  // namespace
 
-bool IsInFront(const engine::SceneObject& tapped, Teleport::GazeType pointer) {
+bool IsFrontmost(const engine::SceneObject& tapped, Teleport::GazeType pointer) {
     using Telvo::VR::Vask::Global::Event::TeleportEventListener;
     const auto view = engine::Scenes::Get().FindFirst<Telvo::VR::Vask::PlayerThirdCamera>();
     const auto camera = view ? view->GetThirdCamera() : nullptr;
@@ -58,6 +60,7 @@ bool IsInFront(const engine::SceneObject& tapped, Teleport::GazeType pointer) {
         const bool reactsToTaps = static_cast<bool>(hit.Object().GetComponent<TeleportEventListener>());
         if (reactsToTaps) return &hit.Object() == &tapped;
     }
+    // Nothing else under the pointer reacts to taps.
     return true;
 }
 
@@ -67,14 +70,15 @@ bool IsPressStale() {
 }
 
 engine::Task<bool> AwaitTap() {
-    // The press was meant for something that an earlier press had just closed.
+    // Ignore a press that was meant for something that the previous click had just closed.
     if (IsPressStale()) co_return false;
 
     const std::optional<int> finger = NewFinger();
     const Vector2 start = InputSource::Current().TapPosition();
     const auto events = engine::ui::EventSystem::Current();
     // The distance from which on a press moves the view, in pixels.
-    const float dragThreshold = events ? events->dragThreshold : 10;
+    constexpr float DefaultThreshold = 10;
+    const float dragThreshold = events ? events->dragThreshold : DefaultThreshold;
 
     // In a slow frame, the press may be over already. It then counts as a tap, wherever the pointer is now.
     Press press = ReadPress(finger, start);

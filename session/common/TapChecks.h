@@ -7,7 +7,7 @@ namespace Hotfix {
 
 /// Returns whether `tapped` is in front of all other objects under the pointer that react to taps. If a
 /// player stands in front of a board, for example, the tap is meant for the player and not for the board.
-bool IsInFront(const engine::SceneObject& tapped, Teleport::GazeType pointer);
+bool IsFrontmost(const engine::SceneObject& tapped, Teleport::GazeType pointer);
 
 /// Returns whether the last press was meant for something that an earlier press had just closed, as in a
 /// double click. Such a press has to be ignored.

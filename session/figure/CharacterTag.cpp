@@ -29,12 +29,14 @@ void CharacterTag::Update() {
 void CharacterTag::Show(const std::string& name, uint64_t id) {
     m_name = name;
     m_id = id;
+    // A task that is already making the tag shows the new name by itself.
     if (m_tag)
         m_tag->Show(m_name);
     else if (!m_making.Running())
         m_making = StartTask(MakeTag());
 }
 
+/// Creates the tag, and places it above the character's head.
 engine::Task<> CharacterTag::MakeTag() {
     if (!m_template)
         m_template = engine::Catalog::OfClient().LoadAsset<engine::Template>("mobile/UI/NameTag.prefab");
@@ -48,6 +50,7 @@ engine::Task<> CharacterTag::MakeTag() {
     AttachTag();
 }
 
+/// Lets the HeadTopManager place the tag above the head in each frame.
 void CharacterTag::AttachTag() {
     if (const auto manager = Manager(); manager && m_tag)
         manager->Show(m_anchor.Get(), &m_tag->Owner(), HeadTopShowType::Name);
@@ -65,7 +68,7 @@ void CharacterTag::OnEnabled() {
     if (m_tag) {
         AttachTag();
     } else if (m_avatar) {
-        Update();
+        Update();  // shows the player's name
     } else if (!m_name.empty()) {
         // Pass a copy, because Show() assigns to `m_name`.
         Show(std::string(m_name), m_id);
@@ -74,13 +77,14 @@ void CharacterTag::OnEnabled() {
 
 void CharacterTag::OnDisabled() {
     if (!m_tag) return;
+    // Close() only stops placing the tag, so also hide it.
     if (const auto manager = Manager()) manager->Close(&m_tag->Owner(), HeadTopShowType::Name);
     m_tag->Owner().SetActive(false);
 }
 
 void CharacterTag::OnDestroyed() {
     if (m_tag) {
-        // Remove the portrait from the UI first. Otherwise, it would stay in memory when it's released.
+        // Remove the portrait from the UI. Otherwise, Release() below would leave it in memory.
         m_tag->SetPortrait(nullptr);
         m_tag->Owner().Destroy();
     }

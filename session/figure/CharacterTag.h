@@ -20,7 +20,8 @@ public:
     /// Returns the manager that shows tags above heads, or null if there is no UI yet.
     static engine::Maybe<Telvo::Zuzi::QEL::UI::HeadTopManager> Manager();
 
-    /// Updates the name of a player. Call this when the server has sent new data about the player.
+    /// Updates the name of a player. Call this when the server has sent new data about the player. The local
+    /// player has no tag.
     void Update();
     /// Shows `name` above a character that isn't a player, with the portrait that the server has for `id`.
     void Show(const std::string& name, uint64_t id);

@@ -45,7 +45,7 @@ const ShapeLimits* EditorLimits() {
 
 /// Limits for `surfaceEx`, the text with a character's shape and colours, because it may come from other
 /// players. They are four times as large as anything that the avatar editor creates.
-constexpr size_t MostBytes = 64 << 10, MostBones = 256;
+constexpr size_t MaxSurfaceBytes = 64 << 10, MaxBones = 256;
 
 /// The objects in a body's model that show the figure's three meshes. The one of the left hand shows the
 /// whole clothed body.
@@ -67,16 +67,17 @@ Tap& MakeTappable(SceneObject& somebody) {
     };
     // Create two colliders: a wide one for taps, and a narrow one for the camera, which fades characters that
     // block its view. With only the wide one, the camera would also fade characters beside its view.
+    constexpr float NarrowRadius = 0.2f, WideRadius = 0.35f;
     SceneObject* tapArea = SceneObject::Create("Reach", &somebody);
-    addCollider(somebody, 0.2f, "RaycastTransparent");
-    addCollider(*tapArea, 0.35f, "UI");
+    addCollider(somebody, NarrowRadius, "RaycastTransparent");
+    addCollider(*tapArea, WideRadius, "UI");
     return *tapArea->AddComponent<Tap>();
 }
 
 Colours ColoursOf(const std::string& surfaceEx) {
     Colours colours;
-    if (surfaceEx.size() > MostBytes) return colours;
-    // The colours are the third piece.
+    if (surfaceEx.size() > MaxSurfaceBytes) return colours;
+    // The text has three pieces with "#" between them: shape, height and colours.
     const std::vector<std::string> pieces = engine::Split(surfaceEx, "#");
     if (pieces.size() < 3 || pieces[2].empty()) return colours;
 
@@ -109,12 +110,13 @@ void Figure::CreateBody(std::shared_ptr<const Wardrobe::Body> body) {
     m_animator = object->GetComponent<engine::Animator>();
     object->Walk(/*withInactive=*/true,
                  [this](SceneObject& bone) { m_bones.BoneDic.try_emplace(bone.Name(), &bone.Transform()); });
+    // Shapes raise or lower this bone, and all others with it.
     m_bones.RotateRoot = m_bones.BoneDic["Body"];
     MeasureHead();
 
-    // The figure plays its animations itself. Pass a pointer that doesn't own it.
-    const std::shared_ptr<IAvatarAnim> player(std::shared_ptr<void>(), this);
-    m_animationData.InitAnimation(player, /*gpuAnimation=*/nullptr, AnimationType::CPU_ANIMATION);
+    // The service calls PlayAnim() of this figure. Pass a pointer that doesn't own the figure.
+    const std::shared_ptr<IAvatarAnim> thisFigure(std::shared_ptr<void>(), this);
+    m_animationData.InitAnimation(thisFigure, /*gpuAnimation=*/nullptr, AnimationType::CPU_ANIMATION);
     StartAnimation(clip);
 }
 
@@ -123,6 +125,7 @@ void Figure::StartAnimation(const std::string& name) {
     Service()->PlayAnimation(m_animationData, [](int32_t) {});
 }
 
+/// Called by the avatar service to play an animation. Calls `callback` before it returns.
 void Figure::PlayAnim(const std::string& name, const std::function<void(int32_t)>& callback) {
     constexpr int32_t Started = 1, NoBody = -1;
     if (!m_animator) return callback(NoBody);
@@ -132,24 +135,27 @@ void Figure::PlayAnim(const std::string& name, const std::function<void(int32_t)
     static float phase = 0;
     phase = std::fmod(phase + 0.618f, 1.0f);
 
-    // There is nothing to blend with when the first animation starts.
-    constexpr float Blend = 0.2f;
+    // There is nothing to blend with when the first animation starts. The service sets `m_animationName`
+    // after this call.
+    constexpr float BlendSeconds = 0.2f;
     const bool isFirst = m_animationName.empty();
-    m_animator->CrossFade(name, isFirst ? 0 : Blend, phase);
+    m_animator->CrossFade(name, isFirst ? 0 : BlendSeconds, phase);
     callback(Started);
 }
 
 void Figure::OnStarted() {
     // If no other code has created a body until now, create it from the fields.
     m_usesFields = !m_bodyModel;
+    // OnEnabled() has already run, but it only creates a body if `m_usesFields` is true. So call it again.
     OnEnabled();
 }
 
+/// Creates and dresses the body from the fields that a scene file has set.
 engine::Task<> Figure::CreateFromFields() {
     const auto body = co_await Wardrobe::Instance()->FetchBody(woman);
     if (!body) co_return;
     CreateBody(body);
-    Owner().AddComponent<Gaze>();
+    Owner().AddComponent<Gaze>();  // blinks, and looks at players nearby
     m_look = {equipment, surfaceEx};
     m_needsDressing = true;
     co_await Dress();
@@ -157,9 +163,10 @@ engine::Task<> Figure::CreateFromFields() {
 
 // --- The look
 
+/// Puts on a look when its clothes have been loaded. Until then, the figure keeps the last one.
 void Figure::Wear(Look look) {
     if (IsWaitingForBody()) {
-        // Store the look until the body has been loaded.
+        // CreateFromFields() reads the look from these fields when the body has been loaded.
         equipment = std::move(look.equipment);
         surfaceEx = std::move(look.surfaceEx);
         return;
@@ -168,7 +175,7 @@ void Figure::Wear(Look look) {
     const bool isWornOrLoading = look == m_look && (m_outfit || m_dressing.Running());
     if (isWornOrLoading) return;
     m_look = std::move(look);
-    m_chosenColours.reset();
+    m_colourOverride.reset();  // was meant for the previous look
     m_needsDressing = true;
     m_dressing.Stop();
     // If the object is inactive, OnEnabled() starts the task later.
@@ -184,6 +191,7 @@ void Figure::OnEnabled() {
         m_dressing = StartTask(Dress());
 }
 
+/// Loads the clothes of `m_look` and puts them on.
 engine::Task<> Figure::Dress() {
     const auto wardrobe = Wardrobe::Instance();
     const auto reading = engine::RunInBackground(
@@ -192,34 +200,41 @@ engine::Task<> Figure::Dress() {
 
     while (m_needsDressing) {
         co_await wardrobe->WaitForTables();
-        const bool knowsItems = Wardrobe::HasItemList();
+        const bool hadItemList = Wardrobe::HasItemList();
         auto outfit = co_await wardrobe->FetchOutfit(m_look.equipment, m_bodyModel->IsWoman());
         co_await wardrobe->WaitForTurn();
 
         // Without the server's list of items, the figure wears the default clothes, and has to be dressed
         // again when the list has arrived.
-        m_needsDressing = !knowsItems;
+        m_needsDressing = !hadItemList;
         if (outfit) {
             m_outfit = std::move(outfit);
-            PutOnOutfit(shape, m_chosenColours ? *m_chosenColours : colours);
+            PutOnOutfit(shape, m_colourOverride ? *m_colourOverride : colours);
         }
         if (m_needsDressing) co_await engine::Until(&Wardrobe::HasItemList);
     }
 }
 
+/// Shows `m_outfit` on the body, with this shape and these colours.
 void Figure::PutOnOutfit(const BodyFace& shape, const Colours& colours) {
     if (m_bodyModel->face) SetPartMesh(FacePart, *m_bodyModel->face);
     SetPartMesh(HeadPart, m_outfit->head);
     SetPartMesh(BodyPart, m_outfit->body);
-    Reshape([&] {
-        engine::Transform* ground = m_bones.RotateRoot.Get();
+    // Reshape() resets the bones first. Without a shape, they stay in their rest pose.
+    const auto applyShape = [&] {
+        engine::Transform* bodyRoot = m_bones.RotateRoot.Get();
+        // The bones are found by name, so the two lists for finding them by index stay empty.
         if (shape)
-            AvatarBodyFaceMaker::Apply(*shape, m_bones.BoneDic, /*boneArr=*/{}, /*nameDic=*/{}, ground);
-    });
+            AvatarBodyFaceMaker::Apply(*shape, m_bones.BoneDic, /*bonesByIndex=*/{}, /*indexByName=*/{},
+                                       bodyRoot);
+    };
+    Reshape(applyShape);
     ApplyColours(colours);
     OnDressed.Raise();
 }
 
+/// Shows a mesh in one of the body's parts, and connects it to the body's bones. Bones that the body lacks
+/// are null.
 void Figure::SetPartMesh(const char* part, const Wardrobe::FigureMesh& figureMesh) {
     const auto renderer = m_bones.BoneDic.at(part)->GetComponent<SkinnedMeshRenderer>();
     renderer->SetMesh(figureMesh.mesh);
@@ -231,7 +246,7 @@ void Figure::SetPartMesh(const char* part, const Wardrobe::FigureMesh& figureMes
 }
 
 void Figure::SetColours(const Colours& colours) {
-    m_chosenColours = colours;
+    m_colourOverride = colours;
     if (m_outfit) ApplyColours(colours);
 }
 
@@ -241,16 +256,19 @@ void Figure::ApplyColours(const Colours& colours) {
     ColourPart(BodyPart, m_outfit->body, colours);
 }
 
+/// Passes the colours of a part's materials to its shader. Materials that aren't in `colours` keep their own
+/// colour.
 void Figure::ColourPart(const char* part, const Wardrobe::FigureMesh& figureMesh, const Colours& colours) {
     const auto wardrobe = Wardrobe::Instance();
-    // The shader finds the look of each original material in these lists, by the material's index.
+    // The whole mesh is drawn with a single material. Its shader finds the values of the original materials
+    // in these lists, by their index.
     std::vector<Vector4> dyes, surfaces;
     for (const std::string& material : figureMesh.materials) {
-        const Wardrobe::Dye& original = wardrobe->DyeOf(material);
+        const Wardrobe::MaterialValues& original = wardrobe->OriginalValuesOf(material);
         const auto chosen = colours.find(material);
         const Colour colour = chosen == colours.end() ? original.colour : chosen->second;
         dyes.push_back({colour.r, colour.g, colour.b, 1});
-        surfaces.push_back({original.roughness, original.soft, 0, 0});
+        surfaces.push_back({original.roughness, original.softness, 0, 0});
     }
 
     engine::PropertyBlock block;
@@ -268,9 +286,9 @@ void Figure::SetShape(const std::string& text) {
 /// shape. The body then keeps its original shape.
 Figure::BodyFace Figure::ReadShape(const std::string& surfaceEx) {
     try {
-        if (surfaceEx.size() > MostBytes) throw engine::JsonError("the text is too long");
+        if (surfaceEx.size() > MaxSurfaceBytes) throw engine::JsonError("the text is too long");
         BodyFace shape = AvatarBodyFaceMaker::ReadBodyFace(surfaceEx);
-        if (shape && shape->bones.size() > MostBones)
+        if (shape && shape->bones.size() > MaxBones)
             throw engine::JsonError("the text describes too many bones");
         return shape;
     } catch (const std::exception& error) {
@@ -280,10 +298,11 @@ Figure::BodyFace Figure::ReadShape(const std::string& surfaceEx) {
     }
 }
 
+/// Resets the bones, lets `moveBones` change them, and limits the changes to what the avatar editor allows.
 template <typename Action>
 void Figure::Reshape(Action&& moveBones) {
     engine::Transform& root = m_body->Transform();
-    engine::Transform& ground = *m_bones.RotateRoot;
+    engine::Transform& bodyRoot = *m_bones.RotateRoot;
     AvatarBoneUtils::ResetBone(m_bodyModel->staticId, &root);
 
     // Shapes may come from other players. Don't apply them if there are no limits to check them with.
@@ -292,14 +311,14 @@ void Figure::Reshape(Action&& moveBones) {
 
     // A shape may raise or lower the whole body by at most this many metres. It can't turn or scale it.
     constexpr float MaxHeightChange = 0.3f;
-    const float height = std::clamp(ground.LocalPosition().y, -MaxHeightChange, MaxHeightChange);
-    ground.SetLocalPose({0, height, 0}, {}, engine::Vector3::One());
+    const float height = std::clamp(bodyRoot.LocalPosition().y, -MaxHeightChange, MaxHeightChange);
+    bodyRoot.SetLocalPose({0, height, 0}, {}, engine::Vector3::One());
 
     for (const auto& [name, rest] : AvatarBoneIniData::GetIniBoneData(m_bodyModel->staticId, root)) {
         const auto bone = m_bones.BoneDic.find(name);
         if (!limits || bone == m_bones.BoneDic.end()) continue;
-        const bool isGround = bone->second == m_bones.RotateRoot;
-        if (isGround) continue;
+        const bool isLimitedAlready = bone->second == m_bones.RotateRoot;
+        if (isLimitedAlready) continue;
         // The table holds all values multiplied by `Factor`.
         limits->ClampBone(*bone->second, rest.pos / AvatarBodyFaceMaker::Factor,
                           rest.rotation / AvatarBodyFaceMaker::Factor);
@@ -309,8 +328,10 @@ void Figure::Reshape(Action&& moveBones) {
 
 void Figure::UseFullDetail() {
     for (auto* part : m_body->GetComponentsBelow<SkinnedMeshRenderer>()) {
-        // Draw both sides of all triangles, and all triangles at any distance.
-        part->OwnMaterial()->SetInteger("_Cull", 0);
+        // Draw both sides of all triangles, which shows the inside of hair and collars.
+        constexpr int NoCulling = 0;
+        part->OwnMaterial()->SetInteger("_Cull", NoCulling);
+        // Draw all triangles at any distance.
         part->tolerance = 0;
     }
 }

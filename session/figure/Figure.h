@@ -43,7 +43,7 @@ public:
     /// The animation that plays first.
     std::string clip = "idle";
 
-    /// Creates the body as a child of this object.
+    /// Creates the body as a child of this object. The body has no meshes until the first look is complete.
     void CreateBody(std::shared_ptr<const Wardrobe::Body> body);
     void Wear(Look look);
     const Look& CurrentLook() const { return m_look; }
@@ -93,10 +93,7 @@ private:
     bool IsWaitingForBody() const { return m_usesFields && !m_bodyModel; }
     engine::Task<> CreateFromFields();
     engine::Task<> Dress();
-    /// Shows `m_outfit` on the body, with this shape and these colours.
     void PutOnOutfit(const BodyFace& shape, const Colours& colours);
-    /// Resets the bones, lets `moveBones` change them, and limits the changes to what the avatar editor
-    /// allows.
     template <typename Action>
     void Reshape(Action&& moveBones);
     void MeasureHead();
@@ -116,7 +113,7 @@ private:
     std::string m_animationName;
     Look m_look;
     /// The colours from SetColours(), which replace those of `m_look`.
-    std::optional<Colours> m_chosenColours;
+    std::optional<Colours> m_colourOverride;
     float m_headHeight = 0;
     /// `m_needsDressing`: whether the body doesn't wear `m_look` yet, or wears default clothes instead.
     /// `m_usesFields`: whether this component creates the body itself, from the fields in scene files.

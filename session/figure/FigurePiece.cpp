@@ -12,6 +12,8 @@ using engine::Vector3;
 
 namespace {
 
+/// Returns the skinned mesh of this renderer, with the names of its bones and materials. The object's name
+/// tells which part of the figure the mesh covers.
 FigurePiece PieceOf(const engine::SkinnedMeshRenderer& renderer) {
     FigurePiece piece{.slot = renderer.Owner().Name(), .mesh = renderer.Mesh()};
     const Mesh& mesh = *piece.mesh;
@@ -23,11 +25,11 @@ FigurePiece PieceOf(const engine::SkinnedMeshRenderer& renderer) {
     // Each sub-mesh is drawn with the material of the same index. Leave out sub-meshes without one.
     const auto& materials = renderer.SharedMaterials();
     for (size_t i = 0; i < mesh.SubMeshCount() && i < materials.size(); ++i)
-        piece.areas.push_back({.material = materials[i] ? materials[i]->name : "", .subMesh = i});
+        piece.subMeshes.push_back({.material = materials[i] ? materials[i]->name : "", .index = i});
     return piece;
 }
 
-/// Returns the index of `name` in the list. Adds the name if it's missing.
+/// Returns the index of `name` in the list. Adds the name to the end if it's missing.
 size_t FindOrAdd(std::vector<std::string>& names, const std::string& name) {
     const auto found = std::ranges::find(names, name);
     const auto index = static_cast<size_t>(found - names.begin());
@@ -48,50 +50,53 @@ struct MeshBuilder {
     void Add(const FigurePiece& piece, JoinedMesh& joined) {
         const Mesh& mesh = *piece.mesh;
         const auto firstVertex = static_cast<uint32_t>(positions.size());
-        const size_t newCount = firstVertex + mesh.VertexCount();
+        const size_t newVertexCount = firstVertex + mesh.VertexCount();
 
         // Meshes can lack normals or colours. Their vertices then get the value `missing`.
-        const auto append = [newCount](auto& list, auto values, auto missing) {
+        const auto append = [newVertexCount](auto& list, auto values, auto missing) {
             list.insert(list.end(), values.begin(), values.end());
-            list.resize(newCount, missing);
+            list.resize(newVertexCount, missing);
         };
         append(positions, mesh.Vertices(), Vector3());
         append(normals, mesh.Normals(), Vector3(0, 1, 0));
         append(colours, mesh.Colours(), Colour::White());
 
-        coordinates.resize(newCount);
-        for (const FigurePiece::Area& area : piece.areas) {
-            const auto material = static_cast<float>(FindOrAdd(joined.materials, area.material));
-            for (const uint32_t index : mesh.Indices(area.subMesh)) {
+        // Add the triangles of each sub-mesh. The shader reads the index of a vertex's material from the x of
+        // its texture coordinates.
+        coordinates.resize(newVertexCount);
+        for (const FigurePiece::SubMesh& subMesh : piece.subMeshes) {
+            const auto material = static_cast<float>(FindOrAdd(joined.materials, subMesh.material));
+            for (const uint32_t index : mesh.Indices(subMesh.index)) {
                 triangles.push_back(firstVertex + index);
                 coordinates[firstVertex + index].x = material;
             }
-            m_areas.push_back({.firstVertex = firstVertex,
-                               .triangles = mesh.Indices(area.subMesh),
-                               .coarser = mesh.CoarserLevels(area.subMesh)});
+            m_subMeshes.push_back({.firstVertex = firstVertex,
+                                   .triangles = mesh.Indices(subMesh.index),
+                                   .coarserLevels = mesh.CoarserLevels(subMesh.index)});
         }
 
         AddInfluences(piece, joined);
-        influences.resize(newCount);
+        influences.resize(newVertexCount);
     }
 
     /// Returns the mesh's levels of detail: first those of its sub-meshes, then coarser ones for the mesh as
     /// a whole, in which small sub-meshes can disappear.
     std::vector<engine::CoarseLevel> CoarserLevels() const {
-        std::vector<engine::CoarseLevel> levels = LevelsOfAreas();
+        std::vector<engine::CoarseLevel> levels = JoinedLevels();
 
-        // Simplify the coarsest of these levels further. Its own error adds to that of each new level.
+        // Simplify the coarsest of these levels further, or the full mesh if there are none. The new levels
+        // are less exact than that level, so add its error to theirs.
         const bool hasLevels = !levels.empty();
         const std::span<const uint32_t> coarsest =
             hasLevels ? std::span(levels.back().indices) : std::span(triangles);
-        const float error = hasLevels ? levels.back().error : 0;
+        const float coarsestError = hasLevels ? levels.back().error : 0;
         std::vector<engine::CoarseLevel> wholeLevels = engine::MakeCoarseLevels({.vertices = positions,
                                                                                  .normals = normals,
                                                                                  .colours = colours,
                                                                                  .coordinates = coordinates,
                                                                                  .indices = coarsest});
         for (engine::CoarseLevel& level : wholeLevels) {
-            level.error += error;
+            level.error += coarsestError;
             levels.push_back(std::move(level));
         }
         return levels;
@@ -100,29 +105,30 @@ struct MeshBuilder {
 private:
     /// Joins the levels of detail of all sub-meshes. Each joined level has a maximum error, and takes from
     /// every sub-mesh the coarsest level within that limit.
-    std::vector<engine::CoarseLevel> LevelsOfAreas() const {
-        // Try the error of each sub-mesh's level as the maximum error of a joined level.
-        std::vector<float> errors;
-        for (const Area& area : m_areas) {
-            for (const engine::CoarseLevel& level : area.coarser) errors.push_back(level.error);
+    std::vector<engine::CoarseLevel> JoinedLevels() const {
+        // Joined levels only differ if a level of a sub-mesh comes within the limit. So just try the errors
+        // of these levels as limits.
+        std::vector<float> maxErrors;
+        for (const SubMesh& subMesh : m_subMeshes) {
+            for (const engine::CoarseLevel& level : subMesh.coarserLevels) maxErrors.push_back(level.error);
         }
-        std::ranges::sort(errors);
+        std::ranges::sort(maxErrors);
 
         std::vector<engine::CoarseLevel> levels;
-        size_t previousCount = triangles.size();
-        for (const float maxError : errors) {
-            size_t count = 0;
-            for (const Area& area : m_areas) count += area.IndicesWithin(maxError).size();
+        size_t previousIndexCount = triangles.size();
+        for (const float maxError : maxErrors) {
+            size_t indexCount = 0;
+            for (const SubMesh& subMesh : m_subMeshes) indexCount += subMesh.IndicesWithin(maxError).size();
             // Skip a level that saves less than a fifth of the previous level's triangles.
-            const bool savesLittle = count * 5 > previousCount * 4;
+            const bool savesLittle = indexCount * 5 > previousIndexCount * 4;
             if (savesLittle) continue;
-            previousCount = count;
+            previousIndexCount = indexCount;
 
             engine::CoarseLevel& level = levels.emplace_back(engine::CoarseLevel{maxError, {}});
-            level.indices.reserve(count);
-            for (const Area& area : m_areas) {
-                for (const uint32_t index : area.IndicesWithin(maxError))
-                    level.indices.push_back(area.firstVertex + index);
+            level.indices.reserve(indexCount);
+            for (const SubMesh& subMesh : m_subMeshes) {
+                for (const uint32_t index : subMesh.IndicesWithin(maxError))
+                    level.indices.push_back(subMesh.firstVertex + index);
             }
         }
         return levels;
@@ -130,15 +136,17 @@ private:
 
     /// A sub-mesh of a piece. Its indices count from the piece's first vertex, which has the index
     /// `firstVertex` in the joined mesh.
-    struct Area {
+    struct SubMesh {
         uint32_t firstVertex;
         std::span<const uint32_t> triangles;
-        std::span<const engine::CoarseLevel> coarser;
+        /// Levels of detail, from fine to coarse.
+        std::span<const engine::CoarseLevel> coarserLevels;
 
         /// Returns the triangles of the coarsest level whose error is at most `maxError`.
         std::span<const uint32_t> IndicesWithin(float maxError) const {
             std::span<const uint32_t> indices = triangles;
-            for (const engine::CoarseLevel& level : coarser) {
+            // The levels are sorted from fine to coarse, so the last one within the limit is the coarsest.
+            for (const engine::CoarseLevel& level : coarserLevels) {
                 if (level.error <= maxError) indices = level.indices;
             }
             return indices;
@@ -158,6 +166,7 @@ private:
 
         for (BoneInfluence influence : piece.mesh->BoneInfluences()) {
             for (uint16_t& bone : influence.bones) {
+                // A vertex may name a bone that the piece doesn't have. Replace it by the first bone.
                 const bool exists = bone < joinedIndices.size();
                 bone = exists ? joinedIndices[bone] : 0;
             }
@@ -165,7 +174,7 @@ private:
         }
     }
 
-    std::vector<Area> m_areas;
+    std::vector<SubMesh> m_subMeshes;
 };
 
 /// Copies the blend shapes of `face` to `joined`, a mesh with `vertexCount` vertices that begins with the

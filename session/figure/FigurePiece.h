@@ -16,17 +16,17 @@ struct FigurePiece {
         /// Matrix from the figure's space to the bone's space, in the rest pose.
         engine::Matrix bind;
     };
-    /// A sub-mesh, and the name of its material.
-    struct Area {
+    /// A sub-mesh: the name of its material, and its index in the mesh.
+    struct SubMesh {
         std::string material;
-        size_t subMesh;
+        size_t index;
     };
 
     /// The part of the figure that the mesh covers, such as "hips_mesh".
     std::string slot;
     engine::Asset<engine::Mesh> mesh;
     std::vector<Bone> bones;
-    std::vector<Area> areas;
+    std::vector<SubMesh> subMeshes;
 };
 
 /// Returns all skinned meshes of a model.

@@ -44,19 +44,21 @@ float DegreesDown(Vector3 vector) {
 
 void Gaze::OnCreated() {
     m_figure = GetComponent<Figure>();
-    m_blinksIn = Random::Range(0.5f, 5.0f);
-    m_changesIn = Random::Range(0.0f, 2.0f);
+    m_secondsToBlink = Random::Range(0.5f, 5.0f);
+    m_secondsToNextTarget = Random::Range(0.0f, 2.0f);
 }
 
 void Gaze::OnAfterFrame() {
     const auto camera = engine::Camera::Main();
     if (!camera || !m_figure->IsDressed()) return;
 
+    // The animation stands still while the figure's portrait is drawn. Then the eyes have to be open.
     const auto animator = m_figure->Animator();
     const bool isFrozen = !animator || animator->speed == 0;
     const Vector3 toCamera = camera->Transform().Position() - Transform().Position();
     const bool isFarAway = toCamera.SquaredLength() > VisibleDistance * VisibleDistance;
-    if (isFrozen || (isFarAway && !isInCloseUp)) {
+    const bool isVisible = !isFarAway || isInCloseUp;
+    if (isFrozen || !isVisible) {
         Reset();
         return;
     }
@@ -78,42 +80,47 @@ void Gaze::OnAfterFrame() {
 /// Stops looking at players, and opens the eyes, which may be closed at this moment.
 void Gaze::Reset() {
     m_turnedShare = 0;
-    CloseEyes(0);
+    MoveLids(0);
 }
 
 // --- Blinking
 
+/// Continues a blink, or begins one when it's time. `seconds`: duration of the frame.
 void Gaze::Blink(float seconds) {
-    m_blinksIn -= seconds;
-    if (m_blinksIn > 0) return;
+    m_secondsToBlink -= seconds;
+    if (m_secondsToBlink > 0) return;
 
-    const float sinceStart = -m_blinksIn;
-    if (sinceStart < ClosingTime)
-        CloseEyes(sinceStart / ClosingTime);
+    // The countdown continues below zero during a blink.
+    const float secondsSinceStart = -m_secondsToBlink;
+    if (secondsSinceStart < ClosingTime)
+        MoveLids(secondsSinceStart / ClosingTime);
     else
-        CloseEyes(std::max(1 - (sinceStart - ClosingTime) / OpeningTime, 0.0f));
+        MoveLids(std::max(1 - (secondsSinceStart - ClosingTime) / OpeningTime, 0.0f));
 
-    const bool isOver = sinceStart > ClosingTime + OpeningTime;
+    const bool isOver = secondsSinceStart > ClosingTime + OpeningTime;
     if (!isOver) return;
-    // Sometimes blink twice in a row.
-    const bool blinksAgain = Random::Range(0, 6) == 0;
-    m_blinksIn = blinksAgain ? 0.1f : Random::Range(2.2f, 6.0f);
+    // Wait for the next blink. Sometimes, blink twice in a row.
+    const bool blinksAgainAtOnce = Random::Range(0, 6) == 0;  // one time in six
+    m_secondsToBlink = blinksAgainAtOnce ? 0.1f : Random::Range(2.2f, 6.0f);
 }
 
-void Gaze::CloseEyes(float share) {
+/// Opens or closes the eyes. `closedShare`: 0 is open, 1 is closed.
+void Gaze::MoveLids(float closedShare) {
     // Do nothing if the value hasn't changed: each change makes the renderer blend the face's mesh again.
-    if (share == m_closedShare) return;
-    m_closedShare = share;
+    if (closedShare == m_closedShare) return;
+    m_closedShare = closedShare;
     if (!m_face) return;
 
+    constexpr float FullWeight = 100;
     for (const BlendShapeName lid : {BlendShapeName::EyeBlinkLeft, BlendShapeName::EyeBlinkRight})
-        m_face->SetBlendShapeWeight(static_cast<size_t>(lid), share * 100);
+        m_face->SetBlendShapeWeight(static_cast<size_t>(lid), closedShare * FullWeight);
 }
 
 // --- Looking at players
 
+/// Chooses the next player to look at, or nobody for a while.
 void Gaze::ChooseTarget() {
-    m_changesIn = Random::Range(1.6f, 4.5f);
+    m_secondsToNextTarget = Random::Range(1.6f, 4.5f);
 
     // After looking at a player, look at nobody for a while: people don't like to be stared at.
     const bool lookedAtPlayer = static_cast<bool>(m_targetEyes);
@@ -121,37 +128,42 @@ void Gaze::ChooseTarget() {
     if (lookedAtPlayer) return;
 
     // Choose the nearest player. Each call replaces the target if its player is nearer than all before.
-    float nearest = MaxTargetDistance;
+    float nearestDistance = MaxTargetDistance;
     for (const auto& player : NetworkSetting::Instance()->GetAllPlayer())
-        ConsiderPlayer(player.get(), nearest);
-    ConsiderPlayer(GlobalData::Instance().Me.get(), nearest);
+        ConsiderPlayer(player.get(), nearestDistance);
+    ConsiderPlayer(GlobalData::Instance().Me.get(), nearestDistance);
 }
 
-void Gaze::ConsiderPlayer(const NetworkPlayer* player, float& nearest) {
+/// Makes the figure look at this player if it can turn its head that far, and if the player's eyes are at
+/// most `nearestDistance` metres away. Then stores their distance in `nearestDistance`.
+void Gaze::ConsiderPlayer(const NetworkPlayer* player, float& nearestDistance) {
     if (!player || !player->Avatar) return;
     const bool isThisFigure = &player->Avatar->Owner() == &Owner();
     const auto& eyes = player->Avatar->HeadAnchor;
     if (isThisFigure || !eyes) return;
 
-    const Vector3 toEyes = Towards(*eyes);
+    const Vector3 toEyes = VectorTo(*eyes);
     const float distance = toEyes.Length();
-    if (distance > nearest || std::abs(DegreesToRight(toEyes)) > MaxHeadAngle) return;
-    nearest = distance;
+    if (distance > nearestDistance || std::abs(DegreesToRight(toEyes)) > MaxHeadAngle) return;
+    nearestDistance = distance;
     m_targetEyes = eyes;
 }
 
-Vector3 Gaze::Towards(const engine::Transform& eyes) const {
+/// Returns the vector from the figure's eyes to other eyes, relative to the body's rotation.
+Vector3 Gaze::VectorTo(const engine::Transform& eyes) const {
     // Position of the figure's own eyes relative to the head's bone, in metres.
     constexpr Vector3 OwnEyes{0, 0.1f, 0};
-    const Vector3 way = eyes.Position() - m_head->Position() - OwnEyes;
-    return m_figure->Body()->Transform().Rotation().Inverse() * way;
+    const Vector3 toEyes = eyes.Position() - m_head->Position() - OwnEyes;
+    return m_figure->Body()->Transform().Rotation().Inverse() * toEyes;
 }
 
+/// Turns the head towards the player that the figure looks at, or back. `seconds`: duration of the frame.
 void Gaze::TurnHead(float seconds) {
-    m_changesIn -= seconds;
+    m_secondsToNextTarget -= seconds;
+    // While a separate camera shows the face, look at nobody.
     if (isInCloseUp)
         m_targetEyes = nullptr;
-    else if (m_changesIn < 0)
+    else if (m_secondsToNextTarget < 0)
         ChooseTarget();
 
     if (m_targetEyes) FollowTarget(seconds);
@@ -161,21 +173,24 @@ void Gaze::TurnHead(float seconds) {
     m_turnedShare = engine::Clamp01(m_turnedShare + change);
     if (m_turnedShare <= 0) return;
     const Quaternion towardsPlayer =
-        m_figure->Body()->Transform().Rotation() * Quaternion::Euler(m_direction);
+        m_figure->Body()->Transform().Rotation() * Quaternion::Euler(m_headAngles);
     m_head->SetRotation(Slerp(m_head->Rotation(), towardsPlayer, engine::EaseInOut(m_turnedShare)));
 }
 
+/// Updates `m_headAngles`, and stops looking at a player who is too far to the side.
 void Gaze::FollowTarget(float seconds) {
-    const Vector3 toEyes = Towards(*m_targetEyes);
+    const Vector3 toEyes = VectorTo(*m_targetEyes);
     const float right = DegreesToRight(toEyes);
-    constexpr float MostUpOrDown = 25;
-    const float down = std::clamp(DegreesDown(toEyes), -MostUpOrDown, MostUpOrDown);
-    const Vector3 wanted{down, std::clamp(right, -MaxHeadAngle, MaxHeadAngle), 0};
+    // The head can't turn farther than these limits.
+    constexpr float MaxDegreesUpOrDown = 25;
+    const float down = std::clamp(DegreesDown(toEyes), -MaxDegreesUpOrDown, MaxDegreesUpOrDown);
+    const Vector3 newAngles{down, std::clamp(right, -MaxHeadAngle, MaxHeadAngle), 0};
 
     // Follow a moving player smoothly. A head that hasn't begun to turn starts with the player's direction.
     constexpr float SmoothingPerSecond = 7;
     const bool isTurned = m_turnedShare > 0;
-    m_direction = isTurned ? Lerp(m_direction, wanted, std::min(SmoothingPerSecond * seconds, 1.0f)) : wanted;
+    const float share = std::min(SmoothingPerSecond * seconds, 1.0f);
+    m_headAngles = isTurned ? Lerp(m_headAngles, newAngles, share) : newAngles;
 
     const bool isTooFarAside = std::abs(right) > MaxTargetAngle;
     if (isTooFarAside) m_targetEyes = nullptr;

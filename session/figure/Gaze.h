@@ -29,33 +29,29 @@ public:
 private:
     void Reset();
     void Blink(float seconds);
-    void CloseEyes(float share);
-    /// Chooses the next player to look at, or nobody for a while.
+    void MoveLids(float closedShare);
     void ChooseTarget();
-    /// Chooses this player if the figure can turn its head to the player's eyes, and if they are at most
-    /// `nearest` metres away. Then stores their distance in `nearest`.
-    void ConsiderPlayer(const Telvo::Zuzi::QEL::MetaCore::NetworkPlayer* player, float& nearest);
-    /// Returns the vector from the figure's eyes to other eyes, relative to the body's rotation.
-    engine::Vector3 Towards(const engine::Transform& eyes) const;
+    void ConsiderPlayer(const Telvo::Zuzi::QEL::MetaCore::NetworkPlayer* player, float& nearestDistance);
+    engine::Vector3 VectorTo(const engine::Transform& eyes) const;
     void TurnHead(float seconds);
-    /// Updates `m_direction`, and stops looking at a player who is too far to the side.
     void FollowTarget(float seconds);
 
     engine::Ref<Figure> m_figure;
     engine::Ref<engine::Transform> m_head;
     engine::Ref<engine::SkinnedMeshRenderer> m_face;
-    /// `m_blinksIn`: seconds until the next blink; negative during a blink. `m_closedShare`: how far the lids
-    /// are closed, from 0 to 1.
-    float m_blinksIn = 0, m_closedShare = 0;
+    /// `m_secondsToBlink`: seconds until the next blink; negative during a blink. `m_closedShare`: how far
+    /// the lids are closed, from 0 to 1.
+    float m_secondsToBlink = 0, m_closedShare = 0;
 
-    /// `m_targetEyes`: the eyes that the figure looks at; null while it looks at no player. `m_changesIn`:
-    /// seconds until it looks somewhere else.
+    /// `m_targetEyes`: the eyes that the figure looks at; null while it looks at no player.
+    /// `m_secondsToNextTarget`: seconds until it looks somewhere else.
     engine::Ref<engine::Transform> m_targetEyes;
-    float m_changesIn = 0;
-    /// `m_turnedShare`: how far the head has turned towards another player, from 0 to 1. `m_direction`:
-    /// direction of that player relative to the body, as degrees down (x) and to the right (y).
+    float m_secondsToNextTarget = 0;
+    /// `m_turnedShare`: how far the head has turned towards another player, from 0 to 1. `m_headAngles`: the
+    /// rotation relative to the body with which the head faces that player, as degrees down (x) and to the
+    /// right (y).
     float m_turnedShare = 0;
-    engine::Vector3 m_direction;
+    engine::Vector3 m_headAngles;
 };
 
 }  // namespace Hotfix

@@ -22,7 +22,7 @@ std::unordered_set<PortraitLoader*> loaders;
 std::unordered_map<uint64_t, std::string> headIcons;
 /// Tasks that reload changed portraits, by player. Each task goes on for a few seconds after the reload, so
 /// that the same portrait is reloaded only once in that time.
-std::unordered_map<uint64_t, engine::TaskHandle> renewals;
+std::unordered_map<uint64_t, engine::TaskHandle> reloadTasks;
 
 }  // namespace
 
@@ -40,17 +40,18 @@ void PortraitLoader::UpdateHeadIcon(uint64_t user, const std::string& headIcon) 
     latest = headIcon;
 
     // A running task notices the change by itself.
-    engine::TaskHandle& renewal = renewals[user];
-    if (!renewal.Running()) renewal = App::Instance()->StartTask(ReloadPortrait(user));
+    engine::TaskHandle& reloadTask = reloadTasks[user];
+    if (!reloadTask.Running()) reloadTask = App::Instance()->StartTask(ReloadPortrait(user));
 }
 
 /// Reloads a changed portrait wherever it's shown, but at most once every few seconds. Otherwise, a player
 /// could make everybody around download a hundred portraits a second.
 engine::Task<> PortraitLoader::ReloadPortrait(uint64_t user) {
     constexpr double Pause = 5;
-    std::string reloaded;
-    while (reloaded != headIcons[user]) {
-        reloaded = headIcons[user];
+    // The head icon may change again during the pause.
+    std::string reloadedIcon;
+    while (reloadedIcon != headIcons[user]) {
+        reloadedIcon = headIcons[user];
         UserHeadIconTools::DeleteAvartarHeadRes(engine::ToText(user));
         for (PortraitLoader* loader : loaders) {
             const bool showsUser = loader->m_request && loader->m_user == user;
@@ -67,6 +68,9 @@ void PortraitLoader::Load(engine::Component& owner, uint64_t user, std::function
     Fetch();
 }
 
+/// Requests the portrait. If it hasn't arrived after `pause` seconds, requests it again and doubles the
+/// pause: the server may be back soon, but some portraits never arrive. The first pause is longer than the
+/// minute for which UserHeadIconTools caches a refusal.
 void PortraitLoader::Fetch(double pause) {
     // This ends the previous request: its callback finds that its pointer has expired.
     m_request = std::make_shared<int>();
@@ -91,6 +95,7 @@ engine::Task<> PortraitLoader::FetchAgain(double pause) {
     Fetch(2 * pause);
 }
 
+/// Shows the portrait, and releases the one that was shown before.
 void PortraitLoader::SetPicture(const Sprite& picture) {
     const bool replacesOther = m_picture && m_picture != picture;
     const std::string oldName = replacesOther ? m_picture->name : "";
@@ -105,7 +110,7 @@ void PortraitLoader::Release() {
     m_retry.Stop();
     if (!m_picture) return;
 
-    // Drop the picture before the call, which ignores pictures that are still used.
+    // ReleaseUnusedSprite() keeps pictures that are still used, so first give up this object's reference.
     const std::string name = m_picture->name;
     m_picture = nullptr;
     LocalCacheTools::ReleaseUnusedSprite(name);

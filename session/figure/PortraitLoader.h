@@ -30,9 +30,6 @@ public:
 
 private:
     static engine::Task<> ReloadPortrait(uint64_t user);
-    /// Requests the portrait. If it hasn't arrived after `pause` seconds, requests it again and doubles the
-    /// pause: the server may be back soon, but some portraits never arrive. The first pause is longer than
-    /// the minute for which UserHeadIconTools caches a refusal.
     void Fetch(double pause = 65);
     engine::Task<> FetchAgain(double pause);
     void SetPicture(const Sprite& picture);

@@ -28,11 +28,8 @@ public:
 private:
     /// Limits relative to the rest pose. For scales, they are factors.
     struct Range {
-        engine::Vector3 least, most;
-        /// Widens the range so that it includes `from` and `to`. If these two were made for the matching bone
-        /// on the other side of the body, set `negatesX` to negate their x, or `negatesYZ` to negate their y
-        /// and z.
-        void Allow(engine::Vector3 from, engine::Vector3 to, bool negatesX, bool negatesYZ);
+        engine::Vector3 min, max;
+        void Allow(engine::Vector3 newMin, engine::Vector3 newMax, bool negatesX, bool negatesYZ);
         engine::Vector3 Clamp(engine::Vector3 value) const;
     };
     struct Bone {

@@ -21,14 +21,12 @@ public:
     BOOST_DESCRIBE_CLASS(WalkAnimator, (engine::Component), (), (), ())
 
 private:
-    void OnJump(bool jumps);
+    void OnJump(bool isJumping);
     void MeasureSpeed(float seconds);
     bool HasLanded() const;
     void UpdateStanding(float seconds);
-    /// Plays the animation for walking or running. Blends into it within `blend` seconds.
-    void UpdateWalking(float blend);
-    /// Blends into an animation within `seconds`, unless this component has started the same one last.
-    void Play(std::string_view state, float seconds);
+    void UpdateWalking(float blendSeconds);
+    void BlendInto(std::string_view animation, float blendSeconds);
     void SmoothTurn(float seconds);
 
     engine::Ref<NetworkAvatar> m_avatar;
@@ -36,24 +34,24 @@ private:
     engine::Ref<Telvo::Zuzi::QEL::MetaCore::BodyIK> m_bodyIK;
     /// Whether the avatar walks or runs. False while something else carries it, such as a vehicle.
     bool m_isWalking = false;
-    /// `m_speed`: horizontal speed, in metres per second. `m_position`: position in the last frame.
+    /// `m_speed`: horizontal speed, in metres per second. `m_lastPosition`: position in the last frame.
     float m_speed = 0;
-    engine::Vector3 m_position;
-    /// `m_heading`: the avatar's direction in the last frame. `m_remainingTurn`: how far the body still has
-    /// to turn to face that direction. Both in degrees.
-    float m_heading = 0, m_remainingTurn = 0;
+    engine::Vector3 m_lastPosition;
+    /// `m_lastHeading`: the avatar's direction in the last frame. `m_bodyAngle`: the body's direction
+    /// relative to the avatar; 0 when the body has finished its turn. Both in degrees.
+    float m_lastHeading = 0, m_bodyAngle = 0;
 
     /// The animation that this component started last. Other code may start different ones on a standing
     /// body.
-    std::string_view m_lastPlayed = "idle";
+    std::string_view m_lastStarted = "idle";
     /// Seconds until the body looks around; negative while it does.
-    float m_looksAroundIn = 0;
+    float m_secondsToLookAround = 0;
 
     enum class Air { None, Up, Landing };
     Air m_air = Air::None;
-    /// `m_landingHeight`: height at which the current jump ends, in metres. `m_landingTime`: seconds since
+    /// `m_landingHeight`: height at which the current jump ends, in metres. `m_landingSeconds`: seconds since
     /// the avatar began to land.
-    float m_landingHeight = 0, m_landingTime = 0;
+    float m_landingHeight = 0, m_landingSeconds = 0;
 };
 
 }  // namespace Hotfix

@@ -43,10 +43,10 @@ public:
     struct OutfitMeshes {
         FigureMesh head, body;
     };
-    /// The look of a material: colour, roughness and softness.
-    struct Dye {
+    /// The values with which a material is drawn. `softness`: how far light wraps around edges.
+    struct MaterialValues {
         engine::Colour colour = engine::Colour::White();
-        float roughness = 0.8f, soft = 0;
+        float roughness = 0.8f, softness = 0;
     };
 
     /// Waits until the tables for dressing figures have been loaded. Until then, figures are invisible. Waits
@@ -60,8 +60,10 @@ public:
     /// invalid, unknown or can't be loaded. If hair, top, trousers or shoes are missing, uses default ones.
     /// Returns null if the body can't be loaded. Call WaitForTables() first.
     engine::Task<std::shared_ptr<const OutfitMeshes>> FetchOutfit(std::string equipment, bool woman);
-    const Dye& DyeOf(const std::string& material) { return m_dyes[material]; }
-    /// Returns the names of all materials of the model `id`.
+    /// Returns the values that a material has in its model. Users can replace the colour.
+    const MaterialValues& OriginalValuesOf(const std::string& material) { return m_originalValues[material]; }
+    /// Returns the names of all materials of the model `id`. Empty if the model is unknown or can't be
+    /// loaded.
     engine::Task<std::set<std::string>> FetchMaterials(std::string id);
 
     /// Waits until the caller may create or dress a figure. Allows only a few figures per frame, even if a
@@ -80,22 +82,15 @@ private:
     };
 
     static Choices ChooseModels(const std::string& equipment, bool woman);
-    /// The next two functions add models to `choices`: those of an outfit, and those of the default clothes.
     static void AddOutfit(const std::string& equipment, bool woman, Choices& choices);
     static void AddDefaultClothes(bool woman, Choices& choices);
     static void AddChoice(const std::shared_ptr<const ModelInfo>& model, Choices& choices);
-    /// Starts to load the first model for each part of the body, unless it was read before.
     using Loads = std::vector<std::shared_ptr<engine::AssetLoad<engine::Template>>>;
     Loads StartLoading(const Choices& choices) const;
-    /// Forgets outfits that nobody wears any more.
     void ForgetUnusedOutfits();
-    /// Returns the meshes of the model file `key`, or null if it can't be loaded.
     engine::Task<std::shared_ptr<const Pieces>> FetchPieces(std::string key);
-    /// Returns the meshes of a model. Also stores how its materials look, for DyeOf().
     std::shared_ptr<const Pieces> ReadPieces(const engine::SceneObject& model);
-    /// Joins the meshes of worn items with the skin that they leave uncovered: those on the head if `head` is
-    /// true, otherwise all others.
-    static JoinedMesh JoinOutfit(const std::vector<Worn>& worn, const Pieces& skin, bool head);
+    static JoinedMesh JoinOutfit(const std::vector<Worn>& worn, const Pieces& skin, bool onHead);
 
     /// The meshes of all models that were loaded, by file.
     std::map<std::string, std::shared_ptr<const Pieces>> m_pieces;
@@ -104,7 +99,7 @@ private:
     std::map<std::string, std::weak_ptr<const OutfitMeshes>> m_outfits;
     /// Outfits whose meshes are being made, by name. An entry expires when the task that makes them ends.
     std::map<std::string, std::weak_ptr<char>> m_outfitsInWork;
-    std::map<std::string, Dye> m_dyes;
+    std::map<std::string, MaterialValues> m_originalValues;
     /// `m_turnsInFrame`: how many callers of WaitForTurn() had their turn in the frame `m_turnFrame`.
     uint64_t m_turnFrame = 0;
     int m_turnsInFrame = 0;

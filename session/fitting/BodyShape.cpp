@@ -41,49 +41,52 @@ std::shared_ptr<ICustomizeAvatarService> Service() {
 /// The limits between which a control changes a bone's scale, rotation or position. They are relative to the
 /// rest pose; for scales, they are factors.
 struct ControlRange {
-    Vector3 least, most;
+    Vector3 min, max;
     /// The value that leaves the bone in its rest pose.
     float neutral = 0;
 
+    /// Returns the range of a control. A control changes only one bone, so its arrays have one element.
     static ControlRange Of(const Control& control) {
         switch (control.ctrlFactor) {
             case Control::CONTROL_FACTOR_SCALE:
-                return {.least = control.scaleMin[0], .most = control.scaleMax[0], .neutral = 1};
+                return {.min = control.scaleMin[0], .max = control.scaleMax[0], .neutral = 1};
             case Control::CONTROL_FACTOR_ROTATION:
-                return {.least = control.rotationMin[0], .most = control.rotationMax[0]};
+                return {.min = control.rotationMin[0], .max = control.rotationMax[0]};
             default:
-                return {.least = control.positionMin[0], .most = control.positionMax[0]};
+                return {.min = control.positionMin[0], .max = control.positionMax[0]};
         }
     }
 
     /// Returns whether the control changes this axis.
-    bool Has(float Vector3::*axis) const { return least.*axis != UnsetNumber && most.*axis != UnsetNumber; }
+    bool Has(float Vector3::*axis) const { return min.*axis != UnsetNumber && max.*axis != UnsetNumber; }
 
     /// Converts the position of a slider to a value: 0 is the lower limit, 0.5 the rest pose, and 1 the upper
     /// limit.
-    float ValueAt(float Vector3::*axis, float share) const {
-        return share < 0.5f ? engine::Lerp(least.*axis, neutral, share * 2)
-                            : engine::Lerp(neutral, most.*axis, share * 2 - 1);
+    float ValueAt(float Vector3::*axis, float sliderPosition) const {
+        return sliderPosition < 0.5f ? engine::Lerp(min.*axis, neutral, sliderPosition * 2)
+                                     : engine::Lerp(neutral, max.*axis, sliderPosition * 2 - 1);
     }
-    /// Converts a value to the position of the slider; the opposite of ValueAt().
-    float ShareOf(float Vector3::*axis, float value) const {
+    /// Converts a value to the position of the slider, from 0 to 1; the opposite of ValueAt().
+    float SliderPositionOf(float Vector3::*axis, float value) const {
+        // The middle stands for the rest pose. Each half of the slider goes from there to one of the limits.
+        constexpr float Middle = 0.5f;
         const bool isBelowRest = value < neutral;
-        const float limit = isBelowRest ? least.*axis : most.*axis;
-        if (limit == neutral) return 0.5f;
+        const float limit = isBelowRest ? min.*axis : max.*axis;
+        if (limit == neutral) return Middle;
         const float fromMiddle = engine::Clamp01((value - neutral) / (limit - neutral)) / 2;
-        return isBelowRest ? 0.5f - fromMiddle : 0.5f + fromMiddle;
+        return isBelowRest ? Middle - fromMiddle : Middle + fromMiddle;
     }
 };
 
-/// Converts a vector to text. Returns an empty text if it equals `rest`, its value in the rest pose: the text
-/// of a look only contains what the user has changed.
+/// Multiplies a vector by `Factor` and converts it to text. Returns an empty text if the result equals
+/// `rest`, which has already been multiplied: the text of a look only contains changes to the rest pose.
 std::string WriteVector(Vector3 value, Vector3 rest) {
     // Differences up to this size are only rounding errors.
     constexpr float Tolerance = 0.2f;
     bool hasChanged = false;
     std::vector<std::string> numbers;
     for (float Vector3::*axis : Axes) {
-        const float number = std::round(value.*axis * Factor * 10) / 10;
+        const float number = std::round(value.*axis * Factor * 10) / 10;  // one decimal place
         hasChanged |= std::abs(number - rest.*axis) > Tolerance;
         numbers.push_back(engine::ToText(number));
     }
@@ -99,8 +102,8 @@ SYMMETRY_TYPE SymmetryOf(Control::ControlFactor factor, int32_t axis) {
     return isNegated ? SYMMETRY_TYPE::SYMMETRY_TYPE_0 : SYMMETRY_TYPE::SYMMETRY_TYPE_1;
 }
 
-/// Sets one axis of a bone's scale, rotation or position. `twin` is the matching bone on the other side, or
-/// null if only one bone changes.
+/// Sets one axis of a bone's scale, rotation or position. `twin` is the matching bone on the other side,
+/// which gets the mirrored value, or null if only one bone changes.
 void SetBone(Control::ControlFactor factor, Transform* bone, Transform* twin, float value, int32_t axis) {
     const SYMMETRY_TYPE symmetry = SymmetryOf(factor, axis);
     switch (factor) {
@@ -127,7 +130,8 @@ Vector3 ReadBone(Control::ControlFactor factor, const Transform& bone) {
     }
 }
 
-/// Returns the rotation or position to which a control's limits are relative. Scales are absolute.
+/// Returns the rotation or position to which a control's limits are relative. For scales, the limits are
+/// absolute. `rest` has the bone's rest pose, multiplied by `Factor`.
 Vector3 OriginOf(Control::ControlFactor factor, const BoneIniData& rest) {
     switch (factor) {
         case Control::CONTROL_FACTOR_SCALE:
@@ -147,6 +151,12 @@ void MakeAbsolute(Vector3& value, Vector3 rest) {
     }
 }
 
+/// Returns the name of the bone that a point of a face moves. If the point moves a left and a right bone,
+/// returns the left one. Generated faces name their points by these bones.
+std::string BoneNameOf(const LOM::Ivra::NodeInfoData& point) {
+    return LOM::Ivra::BoneNames(point.m_path).front();
+}
+
 }  // namespace
 
 BodyShape::BodyShape(const Wardrobe::Body& body, std::set<std::string> faceBones, ShapeLimits limits)
@@ -154,9 +164,12 @@ BodyShape::BodyShape(const Wardrobe::Body& body, std::set<std::string> faceBones
     SceneObject* root = engine::Instantiate(body.model->Root());
     m_root = root;
     root->SurviveSceneLoads();
+    // No animation may move this body: Write() takes every difference from the rest pose for a change by the
+    // user.
     if (const auto animator = root->GetComponent<engine::Animator>()) animator->SetEnabled(false);
     root->Walk(/*withInactive=*/true,
                [this](SceneObject& bone) { m_bones.BoneDic.try_emplace(bone.Name(), &bone.Transform()); });
+    // Raising or lowering this bone moves the whole body.
     m_bones.RotateRoot = m_bones.BoneDic["Body"];
     AvatarBoneUtils::ResetBone(m_staticId, &root->Transform());
 
@@ -180,10 +193,13 @@ Transform* BodyShape::Find(const std::string& bone) const {
     return found == m_bones.BoneDic.end() ? nullptr : found->second.Get();
 }
 
+/// Returns position, rotation and scale of all bones in the rest pose, by name. All values are multiplied by
+/// `Factor`.
 const BodyShape::Bones& BodyShape::RestPose() const {
     return AvatarBoneIniData::GetIniBoneData(m_staticId, m_root->Transform());
 }
 
+/// Raises or lowers the body so that its feet are on the ground, after a change of its shape.
 void BodyShape::StandOnFeet() {
     m_bones.RotateRoot->SetLocalPosition({});
     AvatarBodyFaceMaker::StandOnFeet(m_bones.RotateRoot.Get(), m_bones.Footsteps.Get(),
@@ -208,6 +224,7 @@ std::string BodyShape::Write() const {
 
         const bool hasChanged = !position.empty() || !scale.empty() || !rotation.empty();
         if (!hasChanged) continue;
+        // The keys of the rows are numbers, counted from 0.
         engine::JsonData& row = table[engine::ToText(table.Count())];
         row["controlname"] = name;
         row["position"] = position;
@@ -228,10 +245,12 @@ void BodyShape::Read(const std::string& surfaceEx) {
 
 // --- Controls of the avatar editor
 
-void BodyShape::Set(const Control& control, float share) {
+void BodyShape::Set(const Control& control, float sliderPosition) {
+    // Each control changes one bone, so its arrays have one element.
     const std::string& name = control.controlName[0];
     Transform* bone = Find(name);
     if (!bone) return;
+    // Some controls also change the matching bone on the other side of the body.
     const bool changesBothSides = control.mirror[0] == 1;
     Transform* twin = changesBothSides ? Find(MirroredBone(name)) : nullptr;
 
@@ -240,7 +259,7 @@ void BodyShape::Set(const Control& control, float share) {
     const ControlRange range = ControlRange::Of(control);
     for (int32_t i = 0; i < 3; ++i) {
         if (!range.Has(Axes[i])) continue;
-        const float value = origin.*Axes[i] + range.ValueAt(Axes[i], share);
+        const float value = origin.*Axes[i] + range.ValueAt(Axes[i], sliderPosition);
         SetBone(control.ctrlFactor, bone, twin, value, i);
     }
     StandOnFeet();
@@ -257,11 +276,12 @@ float BodyShape::ValueOf(const Control& control) const {
     // Set() moves all axes of a control together, so the first one tells the slider's position.
     const ControlRange range = ControlRange::Of(control);
     for (float Vector3::*axis : Axes) {
-        if (range.Has(axis)) return range.ShareOf(axis, value.*axis);
+        if (range.Has(axis)) return range.SliderPositionOf(axis, value.*axis);
     }
     return Middle;
 }
 
+/// Gives the face or the body its rest pose again.
 void BodyShape::Reset(ControlType part) {
     AvatarBoneUtils::ResetBone(m_staticId, &m_root->Transform(), part, m_faceBones);
     StandOnFeet();
@@ -277,7 +297,7 @@ void BodyShape::Apply(const Shape& shape) {
             if (rest == RestPose().end()) continue;
             MakeAbsolute(item.position, rest->second.pos);
             MakeAbsolute(item.rotation, rest->second.rotation);
-            // Scales are absolute already, and only get the factor.
+            // Scales are absolute already. This only multiplies them by `Factor`.
             MakeAbsolute(item.scale, {});
         }
         Service()->CustomizeAvatarByTemplate(shape.controlType, m_bones, items, m_faceBones, [](int32_t) {});
@@ -289,7 +309,7 @@ void BodyShape::Apply(const Shape& shape) {
 
 bool BodyShape::CanApplyFace(const LOM::Ivra::BonePointData& face, const FaceNodes& nodes) const {
     return std::ranges::any_of(nodes, [&](const LOM::Ivra::NodeInfoData& node) {
-        const std::string name = LOM::Ivra::BoneNames(node.m_path).front();
+        const std::string name = BoneNameOf(node);
         return Find(name) && std::ranges::find(face.m_name, name) != face.m_name.end();
     });
 }
@@ -298,7 +318,7 @@ void BodyShape::ApplyFace(const LOM::Ivra::BonePointData& face, const FaceNodes&
     Reset(ControlType::CONTROL_HEAD);
     const bool woman = m_staticId == Config::Define::Avatar::AvatarDefine::AVATAR_STANDARD_FEMALE_ID;
     LOM::Ivra::FigureObject figure(woman ? LOM::Ivra::GenderType::Female : LOM::Ivra::GenderType::Male,
-                                   nullptr, &m_root->Transform(), nodes);
+                                   /*head=*/nullptr, &m_root->Transform(), nodes);
     figure.SetPartBone(face);
 
     // Generated faces can exceed the limits of the editor's controls.
@@ -312,10 +332,11 @@ void BodyShape::ApplyFace(const LOM::Ivra::BonePointData& face, const FaceNodes&
 
 BodyShape::Face BodyShape::WriteFace(const FaceNodes& nodes) const {
     Face face;
+    // The service sends its faces with this id and type.
     face.m_id = 1;
     face.m_type = "face";
     for (const LOM::Ivra::NodeInfoData& node : nodes) {
-        const std::string name = LOM::Ivra::BoneNames(node.m_path).front();
+        const std::string name = BoneNameOf(node);
         const Transform* bone = Find(name);
         const auto rest = RestPose().find(name);
         if (!bone || rest == RestPose().end()) continue;

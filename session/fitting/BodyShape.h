@@ -22,19 +22,22 @@ public:
     using Face = LOM::Ivra::WebFaceData;
     using FaceNodes = std::vector<LOM::Ivra::NodeInfoData>;
 
-    /// Creates the body in its rest pose. `faceBones` are the names of the bones in the face; all others
-    /// belong to the body.
+    /// Creates an invisible body in its rest pose. `faceBones` are the names of the bones in the face; all
+    /// others belong to the body.
     BodyShape(const Wardrobe::Body& body, std::set<std::string> faceBones, ShapeLimits limits);
     ~BodyShape();
     BodyShape(const BodyShape&) = delete;
 
     /// Returns the shape as the first two pieces of Look::surfaceEx, each followed by "#".
     std::string Write() const;
+    /// Gives the body the shape in `surfaceEx`, which has the format of Look::surfaceEx. Ignores colours in
+    /// this text.
     void Read(const std::string& surfaceEx);
 
-    /// Moves a control of the avatar editor to `share`: 0 is its lower limit, 0.5 the rest pose, and 1 its
-    /// upper limit. If the control is mirrored, the matching bone on the other side changes, too.
-    void Set(const Control& control, float share);
+    /// Moves a control of the avatar editor to `sliderPosition`: 0 is its lower limit, 0.5 the rest pose, and
+    /// 1 its upper limit. If the control is mirrored, the matching bone on the other side changes, too.
+    void Set(const Control& control, float sliderPosition);
+    /// Returns the slider position that Set() would need for the current shape.
     float ValueOf(const Control& control) const;
     void Reset(ControlType part);
     /// Replaces the face or the body by a ready-made one.

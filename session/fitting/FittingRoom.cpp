@@ -43,7 +43,7 @@ void FittingRoom::OnEnabled() {
     // Enable the save button again. If a loading screen hides the window during Save(), that task ends before
     // it can enable the button.
     footer->Find("Save")->GetComponent<engine::ui::Button>()->SetInteractable(true);
-    m_role = ServiceManager::Get<IWorldService>()->GetCurrentPlayer();
+    m_playerRecord = ServiceManager::Get<IWorldService>()->GetCurrentPlayer();
     // The user may have changed the look on another device. Load it, unless there are unsaved changes.
     if (m_draft && !HasUnsavedChanges()) StartTask(LoadLook());
 }
@@ -58,9 +58,9 @@ void FittingRoom::OnStarted() {
     connect("Panel/Footer/Save", {this, [this] { StartTask(Save()); }});
 
     // Keep the player from moving while the window is open.
-    m_walk = Player::Instance()->GetComponent<MetaCore::PlayerJoystickController>();
-    m_teleport = MoveTeleport::instance();
-    LetWalk(false);
+    m_walkControl = Player::Instance()->GetComponent<MetaCore::PlayerJoystickController>();
+    m_teleportControl = MoveTeleport::instance();
+    SetCanMove(false);
 
     StartTask(LoadLook());
 }
@@ -70,16 +70,19 @@ void FittingRoom::OnFrame() {
     // head. In a headset, the card hangs above the whole window.
     constexpr float CardHeight = 200;
     const bool needsRoom = UserPart<Calls>().HasCall() && !App::IsVR();
-    const float above = needsRoom ? CardHeight : 0;
+    const float roomAbove = needsRoom ? CardHeight : 0;
     engine::RectangleTransform& frame = *engine::RectangleTransform::Of(*mirror->Owner().Parent());
-    if (frame.SizeDelta().y == -above) return;
-    frame.SetSizeDelta({frame.SizeDelta().x, -above});
-    frame.SetAnchoredPosition({0, -above / 2});
+    if (frame.SizeDelta().y == -roomAbove) return;
+    // Make the frame shorter, and move its middle down by half of that, so that its lower edge stays in
+    // place.
+    frame.SetSizeDelta({frame.SizeDelta().x, -roomAbove});
+    frame.SetAnchoredPosition({0, -roomAbove / 2});
 }
 
 void FittingRoom::OnDestroyed() {
+    // This also destroys the invisible body that the draft shapes.
     m_draft = nullptr;
-    LetWalk(true);
+    SetCanMove(true);
 }
 
 void FittingRoom::AskToClose() {
@@ -94,17 +97,19 @@ void FittingRoom::AskToClose() {
                    Localization::Get("fitting_stay"), Localization::Get("fitting_leave"), onAnswer);
 }
 
-void FittingRoom::LetWalk(bool walks) {
-    if (m_walk) m_walk->SetPlayerMoveAndRotateState(walks, walks);
-    if (m_teleport) m_teleport->SetEnabled(walks);
+/// Lets the player move, or prevents it.
+void FittingRoom::SetCanMove(bool canMove) {
+    if (m_walkControl) m_walkControl->SetPlayerMoveAndRotateState(canMove, canMove);
+    if (m_teleportControl) m_teleportControl->SetEnabled(canMove);
 }
 
+/// Shows the user's saved look, to edit it. If that isn't possible, closes the window.
 engine::Task<> FittingRoom::LoadLook() {
-    // `m_role` is null if the connection has been lost for good. The user's look is then unknown until the
-    // next login. Don't show a different look instead, because saving it would overwrite the user's own.
-    if (m_role) {
-        Look look{m_role->Equipment, m_role->SurfaceEx};
-        const bool woman = m_role->StaticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID;
+    // If the connection has been lost for good, `m_playerRecord` is null, and the user's look is unknown.
+    // Don't show a different look instead, because saving it would overwrite the user's own.
+    if (m_playerRecord) {
+        Look look{m_playerRecord->Equipment, m_playerRecord->SurfaceEx};
+        const bool woman = m_playerRecord->StaticId == AvatarDefine::AVATAR_STANDARD_FEMALE_ID;
         co_await StartDraft(woman, std::move(look));
     }
 
@@ -118,26 +123,29 @@ engine::Task<> FittingRoom::LoadLook() {
     }
 }
 
+/// Starts to edit a look: creates the draft, and its figure in the mirror. Does nothing if the body's model
+/// or the tables of its controls can't be loaded.
 engine::Task<> FittingRoom::StartDraft(bool woman, Look look) {
     const auto& tables = GlobalData::Instance().MainConfig;
     const auto body = co_await Wardrobe::Instance()->FetchBody(woman);
     const auto controls = tables ? tables->GetConfig<CustomizationAvatarControlData>() : nullptr;
-    const auto face = tables ? tables->GetConfig<CustomizationAvatarFaceNodeData>() : nullptr;
-    if (!body || !controls || !face) co_return;
+    const auto faceNodes = tables ? tables->GetConfig<CustomizationAvatarFaceNodeData>() : nullptr;
+    if (!body || !controls || !faceNodes) co_return;
 
     m_body = body;
-    m_draft = std::make_unique<LookDraft>(*body, face->FaceNodeSet, ShapeLimits(*controls));
+    m_draft = std::make_unique<LookDraft>(*body, faceNodes->FaceNodeSet, ShapeLimits(*controls));
     m_draft->SetLook(look);
     Figure& figure = mirror->ShowBody(body);
     figure.OnDressed += {this, [this] { m_listFiller->Refresh(); }};
     OnClothesChanged();
 }
 
+/// Sends the look to the server, and closes the window when it's saved.
 engine::Task<> FittingRoom::Save() {
     if (!m_draft) co_return;
-    // After a new login, this window may show an outdated look. It's updated when the window appears again
-    // after a loading screen. Don't save the look before that.
-    const bool isOutdated = ServiceManager::Get<IWorldService>()->GetCurrentPlayer() != m_role;
+    // Each login creates a new player record. The window then shows an outdated look until it has been hidden
+    // and shown again, so don't save that look.
+    const bool isOutdated = ServiceManager::Get<IWorldService>()->GetCurrentPlayer() != m_playerRecord;
     if (isOutdated) {
         UI::Utils::ShowTips("fitting_unsaved");
         co_return;
@@ -148,14 +156,15 @@ engine::Task<> FittingRoom::Save() {
     const double pressedAt = engine::Now();
 
     const Look look = m_draft->ToLook();
-    const bool woman = m_draft->gender == LookDraft::Gender::Female;
+    // The server stores 1 for women and 0 for men.
+    const int32_t gender = m_draft->gender == LookDraft::Gender::Female ? 1 : 0;
     const auto body = static_cast<uint64_t>(m_body->staticId);
     const engine::AwaitableCallback<NetworkErrorCode, MetaCore::Text> onResponse;
-    NetworkManager::Instance()->ChangeRole(/*name=*/{}, /*hasStaticId=*/true, body, /*hasGender=*/true, woman,
-                                           /*hasFaceModeId=*/false, /*faceModeId=*/0, /*faces=*/"",
-                                           look.equipment, look.surfaceEx, onResponse);
-    constexpr double Timeout = 20;
-    const auto response = co_await onResponse.WithTimeout(Timeout);
+    NetworkManager::Instance()->ChangeRole(
+        /*name=*/{}, /*hasStaticId=*/true, body, /*hasGender=*/true, gender,
+        /*hasFaceModeId=*/false, /*faceModeId=*/0, /*faces=*/"", look.equipment, look.surfaceEx, onResponse);
+    constexpr double TimeoutSeconds = 20;
+    const auto response = co_await onResponse.WithTimeout(TimeoutSeconds);
     const bool isSaved = response && std::get<0>(*response) == NetworkErrorCode::Success;
     UI::Utils::ShowTips(isSaved ? "fitting_saved" : "fitting_unsaved");
 
@@ -163,8 +172,8 @@ engine::Task<> FittingRoom::Save() {
         m_savedLook = look;
         // Wait a moment before closing the window. Otherwise, the second click of a double-click would press
         // a button behind it, such as "Send" in a chat.
-        constexpr double Reaction = 0.5;
-        co_await engine::Seconds(pressedAt + Reaction - engine::Now());
+        constexpr double SecondsAfterPress = 0.5;
+        co_await engine::Seconds(pressedAt + SecondsAfterPress - engine::Now());
         // Stay open if the user has made more changes while the look was being saved.
         const bool hasNewChanges = m_draft->ToLook() != look;
         if (!hasNewChanges) {
@@ -177,15 +186,17 @@ engine::Task<> FittingRoom::Save() {
 
 // --- Changes of the draft
 
+/// Resets the shape of the face or of the body, depending on the current page.
 void FittingRoom::Reset() {
     if (!m_draft) return;
     const bool resetsFace = m_page == Page::Face;
     m_draft->shape.Reset(resetsFace ? BodyShape::ControlType::CONTROL_HEAD
                                     : BodyShape::ControlType::CONTROL_BODY);
     OnShapeChanged();
-    m_listFiller->Refresh();
+    m_listFiller->Refresh();  // moves the sliders back
 }
 
+/// Shows the changed clothes in the mirror, and updates the lists.
 void FittingRoom::OnClothesChanged() {
     mirror->ShownFigure()->Wear(m_draft->ToLook());
     StartTask(LoadMaterials());
@@ -201,6 +212,7 @@ void FittingRoom::OnColoursChanged() {
     m_listFiller->Refresh();
 }
 
+/// Finds out which materials the worn clothes have, so that their palettes can be shown.
 engine::Task<> FittingRoom::LoadMaterials() {
     // Use a copy of the list, because the user can change clothes while a model is being loaded.
     std::vector<LookDraft::Item> worn;
@@ -214,11 +226,14 @@ engine::Task<> FittingRoom::LoadMaterials() {
     m_listFiller->Refresh();
 }
 
+/// Returns the materials of a worn item whose colour the user can change. Empty until the item's model has
+/// been loaded.
 FittingRoom::Materials FittingRoom::DyeableMaterials(const LookDraft::Item& item) const {
     const auto known = m_materials.find(m_draft->ModelOf(item));
     if (known == m_materials.end()) return {};
     // Leave out materials that the item shares with others: sleeves include some skin, hats some hair, and
-    // all shoes have the same soles.
+    // all shoes have the same soles. The names of the item's own materials begin with "Wear_". Hair is an
+    // exception, because all hairstyles share one material.
     const bool isHair = ModelEquipmentPartEnum{item.equipType} == ModelEquipmentPartEnum::头发;
     Materials materials;
     for (const std::string& material : known->second) {

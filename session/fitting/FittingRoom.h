@@ -43,14 +43,10 @@ private:
     enum class Page { Clothes, Face, Body, Ideas };
 
     engine::Task<> LoadLook();
-    /// Starts to edit a look: creates the draft, and its figure in the mirror. Does nothing if the body's
-    /// model or the tables of its controls can't be loaded.
     engine::Task<> StartDraft(bool woman, Look look);
     bool HasUnsavedChanges() const { return m_draft && m_draft->ToLook() != m_savedLook; }
     engine::Task<> Save();
-    /// Lets the player move, or prevents it.
-    void LetWalk(bool walks);
-    /// Resets the shape of the face or of the body, depending on the current page.
+    void SetCanMove(bool canMove);
     void Reset();
 
     // --- To be called after a change of the draft
@@ -58,8 +54,6 @@ private:
     void OnShapeChanged();
     void OnColoursChanged();
     engine::Task<> LoadMaterials();
-    /// Returns the materials of a worn item whose colour the user can change. Empty until the item's model
-    /// has been loaded.
     Materials DyeableMaterials(const LookDraft::Item& item) const;
 
     // --- Pages.cpp
@@ -68,26 +62,19 @@ private:
     void AddTabsOf(Page page);
     void AddTab(const std::string& name, const std::string& text, const std::string& icon,
                 const std::function<void()>& show);
-    /// Adds the avatar editor's tabs of this type, such as makeup. The first tab also shows ready-made shapes
-    /// of the type `shapeType`, unless that's -1.
     void AddTabs(EditorType type, int32_t shapeType);
     void ShowTab(const std::string& name, const std::function<void()>& show);
     void ShowClothes(const Category& category);
-    /// Shows all items for a part of the body, and the colours of the worn one.
     void ShowClothesGrid(int32_t part);
     void AddClothesButton(engine::SceneObject& grid, uint64_t id, int32_t part, const std::string& name,
                           const std::string& icon);
     void ShowEditor(const TabData& tab, int32_t shapeType);
     void ShowShapes(int32_t type);
-    /// Shows the sliders and palettes of a group. `part` is put in front of the sliders' names, unless it's
-    /// empty.
     void ShowControls(const std::string& group, const std::string& part);
-    /// Shows colours for the materials that `materials` returns. Hidden while it returns none.
     void ShowPalette(const std::string& title, const std::vector<std::string>& hexColours,
                      const std::function<Materials()>& materials);
     bool HasControls(const TabData& tab) const;
     std::shared_ptr<EditorData> Editor() const;
-    /// Returns those of `materials` that exist on the body or on the worn clothes.
     Materials FilterMaterials(const Materials& materials) const;
     bool IsOnBody(const std::string& material) const;
     bool IsOnClothes(const std::string& material) const;
@@ -95,22 +82,14 @@ private:
     // --- Ideas.cpp
     void ShowGeneratorPage();
     void AddPhotos(engine::SceneObject& row);
-    /// Runs `idea`, a task that generates a face or a look, unless another one is still running. `idea`
-    /// returns a message for the user, or an empty string if it fails.
     void StartGenerator(engine::Task<std::string> idea);
     engine::Task<> RunGenerator(engine::Task<std::string> idea);
     engine::Task<std::string> GenerateFromPhoto(std::string png);
     engine::Task<std::string> GenerateFromFile(std::string path);
-    /// Lets the user choose a photo in the desktop's file dialog.
     void ChooseFile();
-    /// Generates a look from a sentence. `onlyChanges` means that the sentence describes changes to the
-    /// current look, not a new look.
     engine::Task<std::string> GenerateFromSentence(std::string sentence, bool onlyChanges);
-    /// Changes the draft's gender. Keeps the chosen colours, but nothing else.
     engine::Task<> ChangeGender(bool woman);
     Description DescribeClothes() const;
-    /// Puts on the clothes that a web service has chosen. `before` describes the clothes that were worn until
-    /// now: if an item and its colour are the same in both, all its materials keep their colours.
     engine::Task<> PutOnClothes(Description clothes, Description before);
     void ShowMessage(const std::string& text);
 
@@ -127,7 +106,7 @@ private:
     Look m_savedLook;
     /// The server's data about the local player when the window was last shown. Each login creates a new
     /// object.
-    std::shared_ptr<Telvo::Zuzi::QEL::World::Protocol::Defines::PlayerInfo> m_role;
+    std::shared_ptr<Telvo::Zuzi::QEL::World::Protocol::Defines::PlayerInfo> m_playerRecord;
     Telvo::Vask::Internal::UI::Question m_question;
     std::unique_ptr<ListFiller> m_listFiller;
     /// Names of each model's materials, by the model's id.
@@ -142,10 +121,10 @@ private:
     /// Runs RunGenerator().
     engine::TaskHandle m_idea;
 
-    /// `m_walk`: moves the player on phones and desktops. `m_teleport`: moves the player in a headset. Both
-    /// are disabled while the window is open.
-    engine::Ref<Telvo::Zuzi::QEL::MetaCore::PlayerJoystickController> m_walk;
-    engine::Ref<Telvo::APPFramework::InputSDK::MoveTeleport> m_teleport;
+    /// `m_walkControl`: moves the player on phones and desktops. `m_teleportControl`: moves the player in a
+    /// headset. Both are disabled while the window is open.
+    engine::Ref<Telvo::Zuzi::QEL::MetaCore::PlayerJoystickController> m_walkControl;
+    engine::Ref<Telvo::APPFramework::InputSDK::MoveTeleport> m_teleportControl;
 };
 
 }  // namespace Hotfix

@@ -48,11 +48,13 @@ constexpr struct {
 } Parts[] = {{HairPart, "hair"}, {102, "top"}, {103, "coat"},     {104, "bottom"},
              {106, "shoes"},     {101, "hat"}, {2003, "glasses"}, {2008, "bag"}};
 
-/// Runs a request. If that takes too long, cancels the request and returns false.
+/// Runs a request until it ends, and returns true. If that takes too long, cancels the request and returns
+/// false.
 engine::Task<bool> RunWithTimeout(engine::Task<> request) {
-    constexpr double Timeout = 20;
+    constexpr double TimeoutSeconds = 20;
     engine::TaskHandle work = App::Instance()->StartTask(std::move(request));
-    const bool isInTime = co_await engine::UntilOrTimeout(Timeout, [&work] { return !work.Running(); });
+    const bool isInTime =
+        co_await engine::UntilOrTimeout(TimeoutSeconds, [&work] { return !work.Running(); });
     work.Stop();
     co_return isInTime;
 }
@@ -61,6 +63,7 @@ engine::Task<bool> RunWithTimeout(engine::Task<> request) {
 /// list can't be loaded.
 engine::Task<BodyShape::FaceNodes> FetchFaceNodes() {
     auto& nodes = NodeInfoDataManager::GetInstance();
+    // This reads the list from its file.
     if (!nodes.DataObj()) co_await nodes.OrbixWebRequestReadQuorvelData();
     co_return nodes.DataObj().value_or(BodyShape::FaceNodes());
 }
@@ -87,29 +90,32 @@ int32_t ToRgb(const std::optional<engine::Colour>& colour) {
 
 }  // namespace
 
+/// Shows the page on which web services generate a look from a sentence, or a face from a photo.
 void FittingRoom::ShowGeneratorPage() {
-    mirror->SetView(nullptr);
-    SceneObject& ideas = m_listFiller->Add("Ideas", *list);
+    mirror->SetView(nullptr);  // shows the whole figure
+    SceneObject& page = m_listFiller->Add("Ideas", *list);
 
     // Show the text and the choice that the user has left here.
-    const engine::Ref<SceneObject> field = ideas.Find("Sentence/Field");
-    const engine::Ref<Toggle> changes = ideas.Find("Changes")->GetComponent<Toggle>();
+    const engine::Ref<SceneObject> field = page.Find("Sentence/Field");
+    const engine::Ref<Toggle> changesToggle = page.Find("Changes")->GetComponent<Toggle>();
     SetTextIn(*field, m_sentence);
-    changes->SetIsOn(m_onlyChanges);
-    changes->onValueChanged += {&ideas, [this](bool on) { m_onlyChanges = on; }};
+    changesToggle->SetIsOn(m_onlyChanges);
+    changesToggle->onValueChanged += {&page, [this](bool on) { m_onlyChanges = on; }};
 
-    const auto generate = [this, field, changes] {
-        CommitComposition(*field);
+    const auto generate = [this, field, changesToggle] {
+        CommitComposition(*field);  // adds letters that the headset's keyboard still holds back
         const std::string sentence(engine::Trim(TextIn(*field)));
-        if (!sentence.empty()) StartGenerator(GenerateFromSentence(sentence, changes->IsOn()));
+        if (!sentence.empty()) StartGenerator(GenerateFromSentence(sentence, changesToggle->IsOn()));
     };
-    ideas.Find("Sentence/Make")->GetComponent<engine::ui::Button>()->onClick += {&ideas, generate};
+    page.Find("Sentence/Make")->GetComponent<engine::ui::Button>()->onClick += {&page, generate};
     if (const auto input = field->GetComponent<engine::ui::InputField>())
-        input->onSubmit += {&ideas, [generate](const std::string&) { generate(); }};
+        input->onSubmit += {&page, [generate](const std::string&) { generate(); }};
 
-    AddPhotos(*ideas.Find("Photos"));
+    AddPhotos(*page.Find("Photos"));
 }
 
+/// Adds the example photos to `row` and, on desktops, a button for the user's own photo. The examples are
+/// head icons that the client contains.
 void FittingRoom::AddPhotos(SceneObject& row) {
     // Choosing a photo starts the generator, so photos are never marked as chosen.
     const auto isChosen = [] { return false; };
@@ -135,21 +141,25 @@ void FittingRoom::AddPhotos(SceneObject& row) {
                        .choose = [this] { ChooseFile(); }});
 }
 
+/// Runs `idea`, a task that generates a face or a look, unless another one is still running. `idea` returns a
+/// message for the user, or an empty string if it fails.
 void FittingRoom::StartGenerator(engine::Task<std::string> idea) {
     if (!m_idea.Running()) m_idea = StartTask(RunGenerator(std::move(idea)));
 }
 
+/// Runs `idea`, and shows the message that it returns.
 engine::Task<> FittingRoom::RunGenerator(engine::Task<std::string> idea) {
     ShowMessage(Localization::Get("fitting_thinks"));
-    std::string answer;
+    std::string message;
     try {
-        answer = co_await std::move(idea);
+        message = co_await std::move(idea);
     } catch (const std::exception& error) {
         engine::LogException("Can't generate a look", error);
     }
-    ShowMessage(answer.empty() ? Localization::Get("fitting_failed") : answer);
+    ShowMessage(message.empty() ? Localization::Get("fitting_failed") : message);
 }
 
+/// Shows a message on the ideas page. Does nothing if the user has gone to another page.
 void FittingRoom::ShowMessage(const std::string& text) {
     if (const auto answer = list->Find("Ideas/Answer"))
         answer->GetComponent<engine::ui::TextGraphic>()->SetText(text);
@@ -158,6 +168,7 @@ void FittingRoom::ShowMessage(const std::string& text) {
 
 // --- Faces from photos
 
+/// Lets the user choose a photo in the desktop's file dialog.
 void FittingRoom::ChooseFile() {
     if (!FolderBrowserHelper::HasDialogs()) {
         ShowMessage(Localization::Get("fitting_no_dialog"));
@@ -167,10 +178,13 @@ void FittingRoom::ChooseFile() {
     const auto onChosen = [self = engine::Ref<FittingRoom>(this)](const std::string& path) {
         if (self && self->ActiveAndEnabled()) self->StartGenerator(self->GenerateFromFile(path));
     };
+    // IMAGEFILTER accepts "*.jpg", but not "*.jpeg".
     FolderBrowserHelper::SelectFile(onChosen, /*fileNotExistsCallback=*/nullptr, /*fileName=*/"",
                                     FolderBrowserHelper::IMAGEFILTER + ";*.jpeg");
 }
 
+/// Generates a face from a photo in a file. Returns a message for the user; empty if the web service has
+/// failed.
 engine::Task<std::string> FittingRoom::GenerateFromFile(std::string path) {
     // Photos are much larger than needed for a face, so shrink them before the upload. Refuse photos with a
     // side above `MaxPhotoSide`. Both sizes are in pixels.
@@ -190,9 +204,12 @@ engine::Task<std::string> FittingRoom::GenerateFromFile(std::string path) {
     co_return co_await GenerateFromPhoto(std::move(png));
 }
 
+/// Generates a face from a photo, and gives it to the draft. Returns a message for the user; empty after a
+/// failure.
 engine::Task<std::string> FittingRoom::GenerateFromPhoto(std::string png) {
     const BodyShape::FaceNodes nodes = co_await FetchFaceNodes();
     auto& client = MultistyleNetworkPTA::GetInstance();
+    // This sets the address to which the client sends the photo.
     NodeInfoDataManager::InitIvraUrl(Deployment::Read().accessKey);
     const bool woman = m_draft->gender == LookDraft::Gender::Female;
     auto request = client.GenerateFaceByBytes(woman ? GenderType::Female : GenderType::Male, std::move(png));
@@ -208,6 +225,9 @@ engine::Task<std::string> FittingRoom::GenerateFromPhoto(std::string png) {
 
 // --- Looks from sentences
 
+/// Generates a look from a sentence, and gives it to the draft. `onlyChanges` means that the sentence
+/// describes changes to the current look, not a new look. Returns a message for the user; empty after a
+/// failure.
 engine::Task<std::string> FittingRoom::GenerateFromSentence(std::string sentence, bool onlyChanges) {
     const BodyShape::FaceNodes nodes = co_await FetchFaceNodes();
     auto& client = NetworkManager_SCI::GetInstance();
@@ -216,11 +236,13 @@ engine::Task<std::string> FittingRoom::GenerateFromSentence(std::string sentence
         // Describe the current look, not the last generated one: the user may have changed it by hand.
         before = DescribeClothes();
         const bool isFemale = m_draft->gender == LookDraft::Gender::Female;
-        client.Gender = AboutGender::GenderTag[isFemale ? 0 : 1];
+        constexpr size_t Female = 0, Male = 1;
+        client.Gender = AboutGender::GenderTag[isFemale ? Female : Male];
         client.SkeletonPoint = m_draft->shape.WriteFace(nodes);
         client.SetDescription(before);
         client.SetContent(sentence);
     } else {
+        // This overload, which also takes the user's id, requests a new look instead of changes.
         client.SetContent(engine::ToText(MetaCore::NetworkManager::InitRole()->Id), sentence);
     }
 
@@ -248,14 +270,16 @@ engine::Task<std::string> FittingRoom::GenerateFromSentence(std::string sentence
     co_return *client.Answer;
 }
 
+/// Changes the draft's gender. Keeps the chosen colours, but nothing else.
 engine::Task<> FittingRoom::ChangeGender(bool woman) {
     const auto colours = std::move(m_draft->colours);
-    Look defaultLook;
+    Look defaultLook;  // empty texts stand for the default clothes and the original shape
     co_await StartDraft(woman, std::move(defaultLook));
     for (const auto& [material, colour] : colours)
         m_draft->colours[MaterialForGender(material, woman)] = colour;
 }
 
+/// Returns the worn clothes and their colours in the format of the web service.
 FittingRoom::Description FittingRoom::DescribeClothes() const {
     Description clothes;
     for (const auto& [part, name] : Parts) {
@@ -270,6 +294,8 @@ FittingRoom::Description FittingRoom::DescribeClothes() const {
     return clothes;
 }
 
+/// Puts on the clothes that a web service has chosen. `before` describes the clothes that were worn until
+/// now: if an item and its colour are the same in both, all its materials keep their colours.
 engine::Task<> FittingRoom::PutOnClothes(Description clothes, Description before) {
     for (const auto& [part, name] : Parts) {
         const PartData* chosen = clothes.Find(name);
@@ -287,14 +313,14 @@ engine::Task<> FittingRoom::PutOnClothes(Description clothes, Description before
         // The service knows only one colour for each item. If the item and this colour stay the same, keep
         // the colours of all its materials.
         const PartData* previous = before.Find(name);
-        const bool keepsColour = previous && previous->Stamp == chosen->Stamp;
-        if (keepsColour && previous->asset_id == chosen->asset_id) continue;
+        const bool hasSameColour = previous && previous->Stamp == chosen->Stamp;
+        if (hasSameColour && previous->asset_id == chosen->asset_id) continue;
 
         Materials dyed = DyeableMaterials(*item);
         // If the hair gets a new colour, give it to the eyebrows, too. Otherwise, they keep the colour that
         // the user has chosen for them.
         const bool isHair = part == HairPart;
-        if (isHair && !keepsColour) dyed.push_back("Brows");
+        if (isHair && !hasSameColour) dyed.push_back("Brows");
         const bool hasOriginalColour = chosen->Stamp == 0;
         for (const std::string& material : dyed) {
             if (hasOriginalColour)

@@ -11,6 +11,7 @@ using engine::ui::TextGraphic;
 
 namespace {
 
+/// Sets the text of the child with this name. Does nothing if there is no such child.
 void SetText(const SceneObject& object, const char* child, const std::string& text) {
     if (const auto label = object.Find(child)) label->GetComponent<TextGraphic>()->SetText(text);
 }
@@ -48,11 +49,11 @@ void ListFiller::Add(SceneObject& list, const SliderRow& sliderRow) {
 
 void ListFiller::Refresh() {
     // Forget what has been removed from the lists.
-    std::erase_if(m_shown, [](const Shown& shown) { return !shown.object; });
-    std::erase_if(m_sliders, [](const ShownSlider& shown) { return !shown.slider; });
+    std::erase_if(m_conditionalObjects, [](const ConditionalObject& entry) { return !entry.object; });
+    std::erase_if(m_sliders, [](const ShownSlider& entry) { return !entry.slider; });
 
-    for (const Shown& shown : m_shown) shown.object->SetActive(shown.test());
-    for (const ShownSlider& shown : m_sliders) shown.slider->SetValueWithoutNotify(shown.value());
+    for (const ConditionalObject& entry : m_conditionalObjects) entry.object->SetActive(entry.isShown());
+    for (const ShownSlider& entry : m_sliders) entry.slider->SetValueWithoutNotify(entry.value());
 }
 
 void ListFiller::Clear(SceneObject& list) {

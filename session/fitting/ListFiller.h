@@ -30,20 +30,26 @@ public:
 
     explicit ListFiller(engine::SceneObject& templates) : m_templates(&templates) {}
 
-    /// The next three functions add a copy of a template object to a list. `kind` is the template's name.
+    /// The next three functions add a text, a button or a slider to a list, as a copy of a template object.
+    /// `kind` is the template's name.
     engine::SceneObject& Add(const char* kind, engine::SceneObject& list, const std::string& text = "");
     engine::SceneObject& Add(const char* kind, engine::SceneObject& list, const Choice& choice);
     void Add(engine::SceneObject& list, const SliderRow& sliderRow);
     /// Shows the object only while `test` returns true. Refresh() calls the test.
-    void ShowWhile(engine::SceneObject& object, Test test) { m_shown.push_back({&object, std::move(test)}); }
+    void ShowWhile(engine::SceneObject& object, Test test) {
+        m_conditionalObjects.push_back({&object, std::move(test)});
+    }
 
+    /// Updates the lists after a change of the data that they show: which objects are visible, such as the
+    /// marks of chosen buttons, and the values of the sliders.
     void Refresh();
     static void Clear(engine::SceneObject& list);
 
 private:
-    struct Shown {
+    /// An object that is visible only while `isShown` returns true.
+    struct ConditionalObject {
         engine::Ref<engine::SceneObject> object;
-        Test test;
+        Test isShown;
     };
     struct ShownSlider {
         engine::Ref<engine::ui::Slider> slider;
@@ -51,7 +57,7 @@ private:
     };
 
     engine::Ref<engine::SceneObject> m_templates;
-    std::vector<Shown> m_shown;
+    std::vector<ConditionalObject> m_conditionalObjects;
     std::vector<ShownSlider> m_sliders;
 };
 

@@ -31,6 +31,7 @@ LookDraft::LookDraft(const Wardrobe::Body& body, std::set<std::string> faceBones
       shape(body, std::move(faceBones), std::move(limits)),
       m_worn(DefaultClothes()) {}
 
+/// Returns what new avatars of this draft's gender wear.
 LookDraft::Outfit LookDraft::DefaultClothes() const {
     Outfit outfit;
     const auto& tables = GlobalData::Instance().MainConfig;
@@ -58,7 +59,7 @@ void LookDraft::SetLook(const Look& look) {
     if (look.equipment.empty()) return;
 
     try {
-        bool isIdNotFound = false;
+        bool isIdNotFound = false;  // a result that isn't needed here
         // Keep items that are missing in the server's list at the moment. Otherwise, saving the look would
         // remove them.
         const auto outfit =
@@ -106,6 +107,7 @@ bool LookDraft::PutOn(uint64_t staticId) {
 }
 
 bool LookDraft::TakeOff(int32_t part) {
+    // Every avatar wears something where the default clothes have an item.
     const bool mustStayCovered = DefaultClothes().Has(part);
     return !mustStayCovered && m_worn.Remove(part);
 }

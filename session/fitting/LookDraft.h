@@ -17,6 +17,7 @@ public:
 
     LookDraft(const Wardrobe::Body& body, std::set<std::string> faceBones, ShapeLimits limits);
 
+    /// Replaces the whole draft by a look. Parts that the look doesn't cover get default clothes.
     void SetLook(const Look& look);
     Look ToLook() const { return {WriteOutfit(), WriteSurface()}; }
     std::string WriteOutfit() const;

@@ -8,6 +8,11 @@
 
 namespace Hotfix {
 
+/// Position of a mirror's camera: height above the figure's feet, and distance from them, in metres.
+struct MirrorCameraPosition {
+    float height = 0, distance = 0;
+};
+
 /// Shows a figure in a UI picture. The user can drag the picture to turn the figure. The figure stands far
 /// away from the space, in a Studio: a place with lamps and a camera.
 ///
@@ -44,18 +49,17 @@ private:
     engine::Ref<engine::SceneObject> hint;
 
     /// The studio's object, on which the figure stands.
-    engine::Ref<engine::SceneObject> m_set;
+    engine::Ref<engine::SceneObject> m_studio;
     engine::Ref<engine::Camera> m_camera;
     engine::Ref<Figure> m_figure;
     bool m_isFrozen = false;
-    /// `m_spaceCamera`: the main camera, which draws nothing while the window covers the space; null in a
-    /// headset, where the space stays visible. `m_spaceMask` and `m_spaceClear`: its original settings.
-    engine::Ref<engine::Camera> m_spaceCamera;
-    uint32_t m_spaceMask = 0;
-    engine::CameraClear m_spaceClear{};
-    /// `m_view`: position of `m_camera`, as its height above the figure's feet (x) and its distance from them
-    /// (y), in metres. `m_goal`: the position to which the camera is moving.
-    engine::Vector2 m_view, m_goal;
+    /// `m_mainCamera`: the main camera, which draws nothing while the window covers the space; null in a
+    /// headset, where the space stays visible. `m_mainMask` and `m_mainClear`: its original settings.
+    engine::Ref<engine::Camera> m_mainCamera;
+    uint32_t m_mainMask = 0;
+    engine::CameraClear m_mainClear{};
+    /// Where `m_camera` is, and the position to which it's moving.
+    MirrorCameraPosition m_cameraPosition, m_cameraGoal;
 };
 
 }  // namespace Hotfix

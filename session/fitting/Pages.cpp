@@ -34,6 +34,7 @@ std::shared_ptr<T> Table() {
     return MetaCore::GlobalData::Instance().MainConfig->GetConfig<T>();
 }
 
+/// Returns the control of the avatar editor with this id, or null if there is none.
 std::shared_ptr<ControlItem> FindControl(int32_t id) {
     const auto table = Table<CustomizationAvatarControlData>();
     for (const auto& [group, controls] : table->controlData) {
@@ -43,7 +44,7 @@ std::shared_ptr<ControlItem> FindControl(int32_t id) {
 }
 
 /// Returns the camera view for a kind of clothes, or null if there is none. `camera` is the view's number in
-/// the table of clothes, from 1.
+/// the table of clothes, from 1. The mirror ignores the members `view` and `rotation`.
 const CameraData* ViewOf(int32_t camera) {
     static const CameraData Views[] = {
         {.scale = 1, .position = {0, 0.10f, 0.8f}, .bones = "head", .view = 30, .rotation = {}},
@@ -63,6 +64,7 @@ engine::Colour PreviewColour(engine::Colour dye, const std::vector<std::string>&
 
 }  // namespace
 
+/// Returns the tabs, sliders and palettes of the avatar editor for the draft's gender, or null.
 std::shared_ptr<FittingRoom::EditorData> FittingRoom::Editor() const {
     const auto editors = Table<CustomizationAvatarHandlerData>();
     return editors ? editors->GetEditorData(m_body->staticId) : nullptr;
@@ -70,6 +72,7 @@ std::shared_ptr<FittingRoom::EditorData> FittingRoom::Editor() const {
 
 // --- Pages and tabs
 
+/// Fills the list of pages. Each entry opens its page.
 void FittingRoom::AddPages() {
     static constexpr std::pair<Page, const char*> Pages[] = {
         {Page::Clothes, "Clothes"}, {Page::Face, "Face"}, {Page::Body, "Body"}, {Page::Ideas, "Ideas"}};
@@ -84,6 +87,7 @@ void FittingRoom::AddPages() {
     }
 }
 
+/// Shows a page: fills the list of its tabs, and opens the first one.
 void FittingRoom::ShowPage(Page page) {
     m_page = page;
     ListFiller::Clear(*tabs);
@@ -98,13 +102,14 @@ void FittingRoom::ShowPage(Page page) {
     // Stop the animation on the page for the face, because a moving face is hard to shape.
     mirror->FreezeFigure(isFace);
 
-    // Open the first tab. The page for ideas has no tabs.
+    // Open the first tab. The page for ideas has no tabs, only a view that generates looks.
     if (tabs->ChildCount() > 0)
         tabs->Child(0).GetComponent<engine::ui::Button>()->onClick.Raise();
     else
         ShowTab("", [this] { ShowGeneratorPage(); });
 }
 
+/// Adds the tabs of a page. Each tab shows its own list when it's chosen.
 void FittingRoom::AddTabsOf(Page page) {
     switch (page) {
         case Page::Clothes:
@@ -113,6 +118,7 @@ void FittingRoom::AddTabsOf(Page page) {
                        [this, category] { ShowClothes(*category); });
             break;
         case Page::Face:
+            // The first tab also shows ready-made faces. There's no ready-made makeup.
             AddTabs(EditorType::FacialFeatures, FaceShapes);
             AddTabs(EditorType::Makeup, NoShapes);
             break;
@@ -124,6 +130,7 @@ void FittingRoom::AddTabsOf(Page page) {
     }
 }
 
+/// Adds a tab. When the user chooses it, `show` fills the list.
 void FittingRoom::AddTab(const std::string& name, const std::string& text, const std::string& icon,
                          const std::function<void()>& show) {
     m_listFiller->Add("Tab", *tabs,
@@ -134,12 +141,13 @@ void FittingRoom::AddTab(const std::string& name, const std::string& text, const
                        .choose = [this, name, show] { ShowTab(name, show); }});
 }
 
+/// Adds the avatar editor's tabs of this type, such as makeup. The first tab also shows ready-made shapes of
+/// the type `shapeType`, unless that's NoShapes.
 void FittingRoom::AddTabs(EditorType type, int32_t shapeType) {
     const auto editor = Editor();
     const auto* found = editor ? editor->secondLevelTabs.Find(type) : nullptr;
     if (!found) return;
     for (const auto& tab : *found) {
-        // Only the first tab shows the ready-made shapes.
         const bool isFirst = tab == found->front();
         const int32_t shownType = isFirst ? shapeType : NoShapes;
         if (!HasControls(*tab)) continue;
@@ -147,6 +155,7 @@ void FittingRoom::AddTabs(EditorType type, int32_t shapeType) {
     }
 }
 
+/// Makes `name` the current tab, empties the list, and calls `show` to fill it again.
 void FittingRoom::ShowTab(const std::string& name, const std::function<void()>& show) {
     m_tab = name;
     // If the ideas page is shown at the moment, keep the text that the user has entered there.
@@ -165,6 +174,7 @@ void FittingRoom::ShowTab(const std::string& name, const std::function<void()>& 
 
 // --- Clothes
 
+/// Shows all clothes of a category, such as shoes, and moves the camera to where they are worn.
 void FittingRoom::ShowClothes(const ClothingPropsConfig& category) {
     // Leave out the kind that contains all others.
     constexpr int32_t Everything = 10001;
@@ -183,13 +193,15 @@ void FittingRoom::ShowClothes(const ClothingPropsConfig& category) {
     mirror->SetView(view);
 }
 
+/// Shows all items for a part of the body, and the colours of the worn one.
 void FittingRoom::ShowClothesGrid(int32_t part) {
     const auto& clothes = AvatarClothingPropsManager::Instance();
     const auto table = Table<BackpackTypeConfig>();
     SceneObject& grid = m_listFiller->Add("Things", *list);
-    for (const auto& [id, models] : clothes.staticIDInfoDict) {
+    for (const auto& [id, item] : clothes.staticIDInfoDict) {
         const auto* description = table->Items.Find(engine::ToText(id));
-        if (models.equipType != part || !description) continue;
+        if (item.equipType != part || !description) continue;
+        // Some items exist only for the other gender.
         const bool hasModel = !m_draft->ModelOf(clothes.CreateAvatarItemByStaticID(id)).empty();
         if (hasModel) AddClothesButton(grid, id, part, (*description)->ItemName, (*description)->ItemIconBig);
     }
@@ -210,6 +222,7 @@ void FittingRoom::ShowClothesGrid(int32_t part) {
     for (const auto& tab : *hairTabs) ShowControls(tab->group, /*part=*/"");
 }
 
+/// Adds the button of an item. `id`: its static id. `part`: the part of the body on which it's worn.
 void FittingRoom::AddClothesButton(SceneObject& grid, uint64_t id, int32_t part, const std::string& name,
                                    const std::string& icon) {
     // A tap on a worn item takes it off.
@@ -227,9 +240,10 @@ void FittingRoom::AddClothesButton(SceneObject& grid, uint64_t id, int32_t part,
 
 // --- The avatar editor
 
+/// Returns whether a tab of the avatar editor has anything to show for this figure.
 bool FittingRoom::HasControls(const TabData& tab) const {
     const auto* items = Editor()->items.Find(tab.group);
-    // The controls may be in the tabs below this one.
+    // A tab without controls of its own may have some in its third-level tabs.
     if (!items) return Editor()->thirdLevelTabs.Has(tab.group);
     // A palette is useless if the figure has none of its materials.
     return std::ranges::any_of(*items, [this](const auto& item) {
@@ -237,6 +251,7 @@ bool FittingRoom::HasControls(const TabData& tab) const {
     });
 }
 
+/// Shows the controls of a tab of the avatar editor, and of all tabs below it.
 void FittingRoom::ShowEditor(const TabData& tab, int32_t shapeType) {
     mirror->SetView(tab.camera.get());
     if (shapeType != NoShapes) ShowShapes(shapeType);
@@ -255,6 +270,7 @@ void FittingRoom::ShowEditor(const TabData& tab, int32_t shapeType) {
     }
 }
 
+/// Shows the ready-made faces or bodies. `type`: BodyShapes or FaceShapes.
 void FittingRoom::ShowShapes(int32_t type) {
     const auto table = Table<TemplateAvatarHandlerData>();
     const auto* ofGender =
@@ -263,28 +279,34 @@ void FittingRoom::ShowShapes(int32_t type) {
     if (!shapes) return;
 
     SceneObject& grid = m_listFiller->Add("Shapes", *list);
+    // A ready-made shape only changes the sliders' values. The draft doesn't store which one the user has
+    // chosen, so none is marked.
+    const auto isChosen = [] { return false; };
     for (const auto& shape : *shapes) {
         const auto apply = [this, shape] {
             m_draft->shape.Apply(*shape);
             OnShapeChanged();
+            // Show the new values of the sliders.
             m_listFiller->Refresh();
         };
         m_listFiller->Add("Shape", grid,
                           {.name = "Shape" + engine::ToText(shape->id),
                            .text = "",
                            .icon = AtlasManager::Instance()->GetHeadIconSprite(shape->icon),
-                           .isChosen = [] { return false; },
+                           .isChosen = isChosen,
                            .choose = apply});
     }
 }
 
+/// Shows the sliders and palettes of a tab of the avatar editor. `group`: the tab's key. `part` is put in
+/// front of the sliders' names, unless it's empty.
 void FittingRoom::ShowControls(const std::string& group, const std::string& part) {
     const auto* items = Editor()->items.Find(group);
     if (!items) return;
     for (const auto& item : *items) {
         if (item->type == ItemType::Palette) {
             const auto materials = [this, item] { return FilterMaterials(*item->materials); };
-            if (item->sections) ShowPalette(item->name, *item->sections, materials);
+            if (item->sections) ShowPalette(item->name, /*hexColours=*/*item->sections, materials);
             continue;
         }
 
@@ -307,6 +329,7 @@ void FittingRoom::ShowControls(const std::string& group, const std::string& part
 
 // --- Colours
 
+/// Returns those of `materials` that exist on the body or on the worn clothes. The others can't be coloured.
 FittingRoom::Materials FittingRoom::FilterMaterials(const Materials& materials) const {
     Materials found;
     for (const std::string& material : materials) {
@@ -319,7 +342,7 @@ bool FittingRoom::IsOnBody(const std::string& material) const {
     const bool isOnFace = m_body->face && std::ranges::count(m_body->face->materials, material) > 0;
     if (isOnFace) return true;
     return std::ranges::any_of(*m_body->skin, [&](const FigurePiece& piece) {
-        return std::ranges::count(piece.areas, material, &FigurePiece::Area::material) > 0;
+        return std::ranges::count(piece.subMeshes, material, &FigurePiece::SubMesh::material) > 0;
     });
 }
 
@@ -330,6 +353,8 @@ bool FittingRoom::IsOnClothes(const std::string& material) const {
     });
 }
 
+/// Shows a row of colours, from which the user can choose one for the materials that `materials` returns. The
+/// row is hidden while there are no such materials.
 void FittingRoom::ShowPalette(const std::string& title, const std::vector<std::string>& hexColours,
                               const std::function<Materials()>& materials) {
     SceneObject& palette = m_listFiller->Add("Palette", *list, title);

@@ -31,7 +31,7 @@ constexpr int Side = 256, DrawnSide = 2 * Side;
 constexpr engine::Colour BackgroundColours[] = {
     {0.62f, 0.80f, 0.93f, 1}, {0.97f, 0.84f, 0.58f, 1}, {0.70f, 0.84f, 0.72f, 1}, {0.83f, 0.76f, 0.93f, 1}};
 
-uint64_t OwnRole() { return NetworkManager::InitRole()->Id; }
+uint64_t OwnPlayerId() { return NetworkManager::InitRole()->Id; }
 
 /// Points the camera at the figure's face, which looks a little to the side.
 void ArrangePortrait(Figure& figure, engine::Camera& camera) {
@@ -41,7 +41,7 @@ void ArrangePortrait(Figure& figure, engine::Camera& camera) {
     figure.Transform().SetLocalEuler({0, DegreesAside, 0});
     camera.Transform().SetLocalPosition({0, figure.HeadHeight() + EyesAboveBone, Distance});
     camera.fieldOfView = 28;
-    camera.background = BackgroundColours[OwnRole() % std::size(BackgroundColours)];
+    camera.background = BackgroundColours[OwnPlayerId() % std::size(BackgroundColours)];
 }
 
 }  // namespace
@@ -51,6 +51,7 @@ void SelfPortrait::OnCreated() {
     m_figure->OnDressed += {this, &SelfPortrait::RenewIfOutdated};
 }
 
+/// Takes a new portrait if the current one doesn't show what the figure wears.
 void SelfPortrait::RenewIfOutdated() {
     // Don't take the portrait before the server's list of items has arrived: until then, the figure wears the
     // default clothes instead of its own.
@@ -61,38 +62,43 @@ void SelfPortrait::RenewIfOutdated() {
     const std::string lookHash =
         "#" + Utils::MD5(engine::ToText(m_figure->StaticId()) + " " + worn.equipment + " " + worn.surfaceEx);
 
-    // A portrait that is being taken may show an earlier look.
+    // If a portrait is being taken right now, it may show an earlier look. Cancel it.
     m_renewal.Stop();
     RemoveStudio();
     const bool isUpToDate = NetworkManager::InitRole()->HeadIcon.ends_with(lookHash);
     if (!isUpToDate) m_renewal = StartTask(Renew(lookHash));
 }
 
+/// Removes the studio, with the figure that stands there.
 void SelfPortrait::RemoveStudio() {
     if (m_studio) m_studio->Destroy();
 }
 
+/// Takes a new portrait and uploads it. `lookHash` is added to its address, so that RenewIfOutdated() can
+/// tell which look it shows.
 engine::Task<> SelfPortrait::Renew(std::string lookHash) {
     // Wait a moment: right after the user has arrived in a space or saved a look, other work is more urgent.
     co_await engine::Seconds(1);
-    const uint64_t role = OwnRole();
+    const uint64_t playerId = OwnPlayerId();
     std::string png = co_await TakePicture();
     RemoveStudio();
     // Another user may have signed in meanwhile.
-    if (png.empty() || OwnRole() != role) co_return;
+    if (png.empty() || OwnPlayerId() != playerId) co_return;
 
     const std::string address = co_await UploadPicture(std::move(png));
-    if (!address.empty()) Utils::SetAvartarHeadIcon(address + lookHash, nullptr);
+    if (!address.empty()) Utils::SetAvartarHeadIcon(address + lookHash, /*callback=*/nullptr);
 }
 
+/// Takes the picture. Returns it as a PNG, or an empty string if that isn't possible.
 engine::Task<std::string> SelfPortrait::TakePicture() {
     const auto target = engine::Asset<engine::RenderTexture>::Make(DrawnSide, DrawnSide);
     // Without OpenGL, no portrait can be drawn.
     if (target->Native() == 0) co_return "";
 
+    // The studio of the fitting room's Mirror has the number 0.
     const Studio studio = Studio::Build(/*number=*/1);
     m_studio = studio.set;
-    // The camera draws only once, when everything is ready.
+    // The camera draws only once, when everything is ready. A SmallPicture has no shadows.
     studio.camera->SetEnabled(false);
     studio.camera->Owner().AddComponent<engine::SmallPicture>();
 
@@ -102,8 +108,10 @@ engine::Task<std::string> SelfPortrait::TakePicture() {
     figure->woman = m_figure->StaticId() == AvatarDefine::AVATAR_STANDARD_FEMALE_ID;
     figure->equipment = m_figure->CurrentLook().equipment;
     figure->surfaceEx = m_figure->CurrentLook().surfaceEx;
-    constexpr double Patience = 30;
-    if (!co_await engine::UntilOrTimeout(Patience, [figure] { return figure->IsDressed(); })) co_return "";
+    constexpr double TimeoutSeconds = 30;
+    const bool isDressed =
+        co_await engine::UntilOrTimeout(TimeoutSeconds, [figure] { return figure->IsDressed(); });
+    if (!isDressed) co_return "";
     figure->UseFullDetail();
 
     // Stop the animation at its beginning, where the figure looks straight ahead.
@@ -116,6 +124,7 @@ engine::Task<std::string> SelfPortrait::TakePicture() {
     ArrangePortrait(*figure, *studio.camera);
     studio.camera->target = target;
     studio.camera->Render();
+    // Scale the picture down and compress it on another thread.
     const auto drawn = engine::RenderTexture::Read(target);
     const auto work = engine::RunInBackground([drawn] {
         const engine::DecodedPicture picture =
@@ -125,6 +134,7 @@ engine::Task<std::string> SelfPortrait::TakePicture() {
     co_return co_await work;
 }
 
+/// Uploads the picture. Returns its address, or an empty string if the server doesn't accept it.
 engine::Task<std::string> SelfPortrait::UploadPicture(std::string png) {
     using namespace RestApi::Protocol;
     std::string address;
@@ -138,10 +148,11 @@ engine::Task<std::string> SelfPortrait::UploadPicture(std::string png) {
         engine::LogWarning("Can't upload the user's new portrait: {0} {1}", status, error);
     };
 
-    constexpr int Timeout = 30;
+    constexpr int TimeoutSeconds = 30;
+    constexpr bool WithAccount = true;
     engine::Task<> request = RestApiManager::_http(HttpProtocol::MATERIAL_UPLOAD_PHOTO_URL(), "POST",
                                                    std::move(png), {{"Content-Type", "image/png"}},
-                                                   onResponse, onError, Timeout, /*vrCookie=*/true);
+                                                   onResponse, onError, TimeoutSeconds, WithAccount);
     co_await std::move(request);
     co_return address;
 }

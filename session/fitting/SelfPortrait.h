@@ -19,13 +19,9 @@ public:
 
 private:
     void RenewIfOutdated();
-    /// Takes a picture and uploads it. `lookHash` is the end of the portrait's address.
     engine::Task<> Renew(std::string lookHash);
-    /// Takes the picture. Returns it as a PNG, or an empty string if that isn't possible.
     engine::Task<std::string> TakePicture();
-    /// Uploads the picture. Returns its address, or an empty string if the server doesn't accept it.
     static engine::Task<std::string> UploadPicture(std::string png);
-    /// Removes the studio, with the figure that stands there.
     void RemoveStudio();
 
     engine::Ref<Figure> m_figure;

@@ -32,6 +32,8 @@ float SunYaw() {
     return sun ? sun->Transform().Euler().y + 180 : 0;
 }
 
+/// Adds a lamp to the studio. `position`: relative to the figure's feet, in metres; positive z is in front of
+/// the figure.
 void AddLamp(SceneObject& set, Vector3 position, float intensity) {
     SceneObject* lamp = SceneObject::Create("Lamp", &set);
     lamp->Transform().SetLocalPosition(position);

@@ -14,7 +14,8 @@ struct Studio {
     /// and back to look at a figure there.
     engine::Ref<engine::Camera> camera;
 
-    /// Builds a studio. Use a different `number` for each studio, so that they stand in different places.
+    /// Builds a studio far below the spaces. Use a different `number` for each studio, so that they stand in
+    /// different places.
     static Studio Build(int number);
 };
 

@@ -17,7 +17,7 @@ public:
     BOOST_DESCRIBE_CLASS(Avatars, (engine::Component), (), (), ())
 
 private:
-    static engine::Task<> LoadAvatar(bool woman, Callback callback);
+    static engine::Task<> LoadAvatar(bool isWoman, Callback callback);
     static engine::SceneObject* Build(std::shared_ptr<const Wardrobe::Body> body);
 };
 

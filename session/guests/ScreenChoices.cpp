@@ -16,7 +16,7 @@ namespace {
 // Paths of the buttons in each row, in the order of the values in ScreenSettings's enums.
 constexpr std::array Views{"View/Hall", "View/Single"};
 constexpr std::array Sounds{"Sound/Original", "Sound/Headset", "Sound/Speaker"};
-constexpr std::array Sizes{"Size/High", "Size/Medium", "Size/Low"};
+constexpr std::array Resolutions{"Size/High", "Size/Medium", "Size/Low"};
 
 Toggle& FindToggle(const ScreenChoices& panel, const char* path) {
     return *panel.Owner().Find(path)->GetComponent<Toggle>();
@@ -53,30 +53,33 @@ void ScreenChoices::OnCreated() {
     };
     listenToRow(Views);
     listenToRow(Sounds);
-    listenToRow(Sizes);
+    listenToRow(Resolutions);
 }
 
+/// Selects the buttons that belong to the screen's current settings.
 void ScreenChoices::ShowSettings() {
     // The screen writes its current settings into `settings` before Post() returns.
     const auto settings = std::make_shared<ScreenSettings>();
     engine::MessageBus::Get().Post(ScreenSettings::Asked, settings);
     SelectToggle(*this, Views, settings->view);
     SelectToggle(*this, Sounds, settings->sound);
-    SelectToggle(*this, Sizes, settings->size);
+    SelectToggle(*this, Resolutions, settings->size);
 
-    // The view of the whole hall exists in only one resolution.
-    const bool hasSizes = settings->view == ScreenSettings::View::SINGLE;
-    engine::ui::CanvasGroup& sizes = *Owner().Find("Size")->GetComponent<engine::ui::CanvasGroup>();
-    sizes.SetInteractable(hasSizes);
-    sizes.SetAlpha(hasSizes ? 1 : 0.35f);
+    // The view of the whole hall exists in only one resolution, so there's nothing to choose.
+    const bool hasResolutions = settings->view == ScreenSettings::View::SINGLE;
+    engine::ui::CanvasGroup& resolutionRow = *Owner().Find("Size")->GetComponent<engine::ui::CanvasGroup>();
+    resolutionRow.SetInteractable(hasResolutions);
+    constexpr float DisabledAlpha = 0.35f;
+    resolutionRow.SetAlpha(hasResolutions ? 1 : DisabledAlpha);
 }
 
+/// Sends the settings that the selected buttons stand for to the screen.
 void ScreenChoices::PostSettings() {
     const ScreenSettings settings{SelectedValue<ScreenSettings::View>(*this, Views),
                                   SelectedValue<ScreenSettings::Sound>(*this, Sounds),
-                                  SelectedValue<ScreenSettings::Size>(*this, Sizes)};
+                                  SelectedValue<ScreenSettings::Size>(*this, Resolutions)};
     engine::MessageBus::Get().Post(ScreenSettings::Chosen, std::make_shared<ScreenSettings>(settings));
-    // Update which buttons can be used: that depends on the view.
+    // If the user has chosen another view, the row with the resolutions may have to be enabled or disabled.
     ShowSettings();
 }
 

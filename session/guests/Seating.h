@@ -16,12 +16,12 @@ public:
         engine::SceneObject* avatar = nullptr;
     };
 
-    /// Updates the seats. `guests` are all other players who have a seat now. Returns the avatars that have
-    /// just sat down. If a seat is already taken, the player on it stays there.
+    /// Frees the seats of players who have left, and seats new ones. `guests` are all other players who have
+    /// a seat now. Returns the avatars that have just sat down. If a seat is already taken, the player on it
+    /// stays there.
     std::vector<engine::SceneObject*> Update(SeatsPool& pool, const std::vector<Guest>& guests);
 
 private:
-    /// Frees the seats of players who have left or changed their seat.
     void FreeSeats(SeatsPool& pool, const std::vector<Guest>& guests);
 
     /// The seated avatars, by the numbers of their seats.
@@ -29,7 +29,7 @@ private:
 };
 
 /// Returns whether all spectators who should be there from the start are visible in the current space. Also
-/// returns true if the space has no audience.
+/// returns true if the space has no audience. The loading screen waits for this.
 bool IsAudienceComplete();
 
 }  // namespace Hotfix

@@ -35,8 +35,8 @@ void ConnectButtons(SceneObject& bar) {
     button("Buttons/Clap")->onClick += {&bar, clap};
     button("Buttons/Leave")->onClick += {&bar, leave};
 
-    SceneObject& choices = *bar.Find("Choices");
-    const auto toggleChoices = [&choices] { choices.SetActive(!choices.Active()); };
+    SceneObject& screenChoices = *bar.Find("Choices");
+    const auto toggleChoices = [&screenChoices] { screenChoices.SetActive(!screenChoices.Active()); };
     button("Buttons/Picture")->onClick += {&bar, toggleChoices};
 }
 
@@ -45,17 +45,20 @@ void ConnectButtons(SceneObject& bar) {
 void Theatre::OnCreated() {
     const auto onCoreEvent = [](const std::shared_ptr<CoreEvent>& event) {
         if (event->type != CoreEventType::EnterSpace) return;
+        // Every space with seats is a theatre.
         if (const auto seats = Find<SeatsPool>()) seats->Owner().GetOrAddComponent<Usher>();
     };
     const auto onInternalCoreEvent = [this](const std::shared_ptr<CoreEvent>& event) {
-        // The server has let the user into a space, which is going to load now.
+        // The next space is going to load now. Hide the buttons until the user has arrived there.
         if (event->type == CoreEventType::EnterWorldSpaceSuccessed) m_bar.Hide();
     };
-    // Subscribe to the event before `m_bar` does: the bar then finds the Usher.
+    // `m_bar` listens to the same CoreEvent, and then checks whether there is an Usher. So subscribe before
+    // m_bar.Init(), to create the Usher first.
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Topics::CoreEvent, {this, onCoreEvent}, /*immediate=*/true);
-    bus.Subscribe(Topics::InternalCoreEvent, {this, onInternalCoreEvent}, /*immediate=*/true);
+    bus.Subscribe(Topics::CoreEvent, {this, onCoreEvent}, engine::Immediately);
+    bus.Subscribe(Topics::InternalCoreEvent, {this, onInternalCoreEvent}, engine::Immediately);
 
+    // Only theatres have an Usher, and need the buttons.
     const auto isTheatre = [] { return static_cast<bool>(Find<Usher>()); };
     m_bar.Init(*this, "UI/TheatreBar.prefab", &ConnectButtons, isTheatre);
 }

@@ -47,6 +47,7 @@ constexpr float SittingHeight = 1.4f, TapRadius = 0.3f, BodyRadius = 0.2f;
 /// them.
 constexpr float SeatedNearPlane = 0.1f;
 
+/// Where a player's hands clap, relative to the player.
 constexpr Vector3 Chest{0, 1, 0.3f};
 
 void PlayAnimation(SceneObject& avatar, const char* clip) {
@@ -58,8 +59,8 @@ void PlayAnimation(SceneObject& avatar, const char* clip) {
 void SitDown(SceneObject& avatar, const SeatsPool& pool) {
     engine::Transform& transform = avatar.Transform();
     const Vector3 ahead = transform.Forward().Horizontal().Normalised();
-    transform.SetPositionAndRotation(transform.Position() - pool.PlayerOffset + ahead * FeetAhead,
-                                     engine::Quaternion::LookRotation(ahead));
+    const Vector3 chair = transform.Position() - pool.PlayerOffset;
+    transform.SetPositionAndRotation(chair + ahead * FeetAhead, engine::Quaternion::LookRotation(ahead));
 
     // Disable the components that would make the figure stand up again.
     if (const auto animator = avatar.GetComponent<WalkAnimator>()) animator->SetEnabled(false);
@@ -81,19 +82,20 @@ void SitDown(SceneObject& avatar, const SeatsPool& pool) {
     figure->OnDressed += {&avatar, lowerName};
 }
 
-/// Turns the user to the stage.
+/// Turns the user to the stage. `rig`: the object that carries the cameras.
 void FaceStage(engine::Transform& rig) {
     const auto stage = FindInScene("Stage");
     if (!stage) return;
     const Vector3 towardsStage = (stage->Transform().Position() - rig.Position()).Horizontal().Normalised();
     rig.SetForward(towardsStage);
 
-    // In a headset, the user may look in another direction than the rig. Turn the rig by the difference, so
-    // that the stage is in front of the user.
+    // The front of the rig points to the stage now. But in a headset, the user may be looking to the side.
+    // Then turn the rig further, by the angle between the two directions.
     const auto head = Player::Instance()->hmdTransform();
     if (!App::IsVR() || !head) return;
     const Vector3 viewDirection = head->Forward().Horizontal().Normalised();
-    rig.SetForward(engine::Quaternion::FromTo(viewDirection, towardsStage) * towardsStage);
+    const auto fromViewToStage = engine::Quaternion::FromTo(viewDirection, towardsStage);
+    rig.SetForward(fromViewToStage * towardsStage);
 }
 
 /// Lowers the colliders of a sitting player. Otherwise these invisible colliders would still be as high as a
@@ -103,6 +105,7 @@ engine::Task<> LowerColliders(engine::Ref<SceneObject> avatar) {
     co_await engine::NextFrame();
     if (!avatar) co_return;
 
+    // The avatar's position is that of its feet, which are in front of its body.
     const Vector3 middle = avatar->Transform().PointToWorld({0, SittingHeight / 2, -FeetAhead});
     for (engine::CapsuleCollider* collider : avatar->GetComponentsBelow<engine::CapsuleCollider>()) {
         const bool isForTaps = static_cast<bool>(collider->GetComponent<Tap>());
@@ -119,14 +122,18 @@ void Usher::OnCreated() {
     StartTask(KeepSeated());
 }
 
+/// Gives the user's camera back as it was before they sat down.
 void Usher::OnDestroyed() {
     const bool hasTakenSeat = m_ownSeat != 0;
-    // Destroy `m_viewpoint` here: it's attached to the user's camera, which isn't destroyed with the scene.
+    // When the user sat down, `m_viewpoint` was attached to their camera, which outlives the scene. So it has
+    // to be destroyed here.
     if (m_viewpoint && hasTakenSeat) m_viewpoint->Destroy();
-    if (m_camera) m_camera->nearPlane = m_nearPlane;
+    if (m_camera) m_camera->nearPlane = m_originalNearPlane;
     if (hasTakenSeat) engine::MessageBus::Get().Post(PlayerControlMessages::SwitchThirdPersonCamera);
 }
 
+/// Checks several times a second who has got a seat from the server, and seats them. Ends when the user
+/// leaves the theatre.
 engine::Task<> Usher::KeepSeated() {
     constexpr double Interval = 0.25;
     for (;;) {
@@ -136,6 +143,7 @@ engine::Task<> Usher::KeepSeated() {
     }
 }
 
+/// Seats the local player when the server has given them a seat, or a new one.
 void Usher::TakeOwnSeat() {
     const auto& me = GlobalData::Instance().Me;
     const auto seat = static_cast<int64_t>(me ? me->playerInfo->SitNO.value_or(0) : 0);
@@ -147,6 +155,7 @@ void Usher::TakeOwnSeat() {
     m_seating = {};
     SceneObject& rig = Player::Instance()->Owner();
     m_pool->PlayerLogin(SeatNumber(static_cast<int32_t>(seat)), &rig);
+    // If PlayerLogin() doesn't know this seat, the pool is empty now.
     const bool isSeated = m_pool->SeatCount() > 0;
     if (!isSeated) return;
 
@@ -159,6 +168,7 @@ void Usher::TakeOwnSeat() {
     SwitchToOwnEyes(rig);
 }
 
+/// Lets the user look through the eyes of the sitting player. `rig`: the object that carries the cameras.
 void Usher::SwitchToOwnEyes(SceneObject& rig) {
     engine::MessageBus::Get().Post(PlayerControlMessages::SwitchFakeFirstPersonCamera);
 
@@ -171,11 +181,11 @@ void Usher::SwitchToOwnEyes(SceneObject& rig) {
         view->rotationY = 0;
         eyes = &view->thirdCamera->Transform();
 
-        // If the user changes their seat, the camera's near plane is already the one for sitting players.
+        // Remember the original near plane, but not when the user changes seats: then it's already changed.
         const bool isFirstSeat = !m_camera;
-        if (isFirstSeat) m_nearPlane = view->thirdCamera->nearPlane;
+        if (isFirstSeat) m_originalNearPlane = view->thirdCamera->nearPlane;
         m_camera = view->thirdCamera;
-        m_camera->nearPlane = std::min(m_nearPlane, SeatedNearPlane);
+        m_camera->nearPlane = std::min(m_originalNearPlane, SeatedNearPlane);
     }
 
     // The spectators in the stands turn towards `m_viewpoint`, so let it move with the user's eyes.
@@ -185,6 +195,7 @@ void Usher::SwitchToOwnEyes(SceneObject& rig) {
     }
 }
 
+/// Seats the avatars of other players. From then on, each avatar claps when its player does.
 void Usher::SeatOthers() {
     // The pool has no seats before the local player sits.
     if (m_ownSeat == 0) return;
@@ -208,14 +219,14 @@ void Usher::SeatOthers() {
 
 // --- Clapping
 
-/// Plays the sound of clapping hands at `position`, as loud as the user wants effects to be. The sound ends
-/// early if `owner` is destroyed.
+/// Plays the sound of clapping hands at `position`. The sound ends early if `owner` is destroyed.
 engine::Task<> Usher::PlayClapSound(engine::Ref<SceneObject> owner, Vector3 position) {
     const engine::Ref<SceneObject> hands = SceneObject::Create("Hands", owner.Get());
     hands->Transform().SetPosition(position);
     const auto sound = hands->AddComponent<engine::AudioSource>();
     sound->nearDistance = 2;
     using namespace Telvo::VR::Vask::Global;
+    // Make the sound as loud as the user wants sound effects to be.
     AudioManager::Instance()->SetAudioIfNotPresent(*hands, AudioOrigin::AudioSource, SoundType::Sound_Effect);
     AudioEffectPlayer::Instance()->PlayEffect(sound.Get(), ClapSound);
     co_await engine::Seconds(ClapSeconds);
@@ -229,12 +240,14 @@ void Usher::Clap() {
     m_clapsUntil = now + ClapSeconds;
     StartTask(PlayClapSound(&Owner(), Player::Instance()->Transform().PointToWorld(Chest)));
 
-    // Let the others see and hear it.
+    // The other clients call ShowClapping() when they receive this command.
     const auto& me = GlobalData::Instance().Me;
     if (me)
-        NetworkManager::Instance()->SendInteractionRequest(me->NetworkId, ClapCommand, /*type=*/0, nullptr);
+        NetworkManager::Instance()->SendInteractionRequest(me->NetworkId, ClapCommand, /*type=*/0,
+                                                           /*answer=*/nullptr);
 }
 
+/// Makes another player's avatar clap once, and then sit still again.
 engine::Task<> Usher::ShowClapping(engine::Ref<SceneObject> avatar) {
     // PlayClapSound() creates this object for as long as the player claps.
     const bool isClapping = static_cast<bool>(avatar->Find("Hands"));

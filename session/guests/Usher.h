@@ -9,7 +9,8 @@ namespace Hotfix {
 /// Also lets them clap. This component is on the object with the SeatsPool, and is destroyed with the scene.
 class Usher : public engine::Component {
 public:
-    /// Makes the local player clap. Players nearby see and hear it.
+    /// Makes the local player clap. Players nearby see and hear it. Does nothing while the player is still
+    /// clapping.
     void Clap();
 
     void OnCreated() override;
@@ -20,7 +21,6 @@ public:
 private:
     engine::Task<> KeepSeated();
     void TakeOwnSeat();
-    /// Lets the user look through the eyes of the sitting player. `rig`: the object that carries the cameras.
     void SwitchToOwnEyes(engine::SceneObject& rig);
     void SeatOthers();
     engine::Task<> ShowClapping(engine::Ref<engine::SceneObject> avatar);
@@ -30,10 +30,10 @@ private:
     /// The scene's object "Camera", which moves with the user's eyes. The spectators in the stands turn
     /// towards it.
     engine::Ref<engine::SceneObject> m_viewpoint;
-    /// `m_camera`: the third-person camera; null in a headset. `m_nearPlane`: its near plane before the user
-    /// sat down.
+    /// `m_camera`: the third-person camera; null in a headset. `m_originalNearPlane`: its near plane before
+    /// the user sat down.
     engine::Ref<engine::Camera> m_camera;
-    float m_nearPlane = 0;
+    float m_originalNearPlane = 0;
     Seating m_seating;
     /// The number of the local player's seat, counted from 1; 0 if there is none.
     int64_t m_ownSeat = 0;

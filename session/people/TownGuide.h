@@ -26,30 +26,30 @@ private:
     struct Place {
         engine::Vector3 position;
         /// The direction in which the guide looks while he stands at this place, in degrees.
-        float turn;
+        float heading;
     };
 
     static Place ReadPlace(const engine::JsonData& json);
     void GoToNextPlace();
-    /// Moves the guide towards `m_goal`, by the distance that he walks in one frame.
     void Walk();
     void ShowWalkingAnimation();
 
     void ShowNextTip();
-    /// Makes the guide stop and look at the user.
     void FaceUser();
     void PlaceSpeechText();
 
     engine::Ref<NetworkObject> m_self;
     engine::Ref<engine::Animator> m_body;
-    engine::Ref<engine::SceneObject> m_words;
+    /// The object with the text above his head; inactive while he doesn't speak.
+    engine::Ref<engine::SceneObject> m_speechText;
     std::vector<Place> m_places;
     std::vector<std::string> m_tips;
     size_t m_nextTip = 0;
     /// Where the guide stands according to the server. On the screen, he may still be on his way there.
     Place m_goal{};
-    /// `m_walks`: whether the guide is walking. `m_showsWalk`: whether his body shows the walking animation.
-    bool m_walks = false, m_showsWalk = false;
+    /// `m_isWalking`: whether the guide is walking. `m_showsWalkAnimation`: whether his body shows the
+    /// walking animation.
+    bool m_isWalking = false, m_showsWalkAnimation = false;
     /// `m_restsUntil`: when the guide may walk on. `m_speaksUntil`: when his words disappear. Both in seconds
     /// of game time.
     double m_restsUntil = 0, m_speaksUntil = 0;

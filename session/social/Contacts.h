@@ -22,7 +22,7 @@ class Contacts : public engine::Component {
 public:
     using Friend = std::shared_ptr<Records::FriendInfo>;
     using Request = std::shared_ptr<Records::FriendRequestInfo>;
-    using Found = std::vector<std::shared_ptr<Records::QueryUserInfo>>;
+    using FoundPlayers = std::vector<std::shared_ptr<Records::QueryUserInfo>>;
 
     /// The maximum length of the user's note for a friend, in characters.
     static constexpr size_t LongestNote = 30;
@@ -43,23 +43,26 @@ public:
     const std::vector<Friend>& Friends() const { return m_friends; }
     /// Returns the received requests that the user hasn't answered, the newest first.
     const std::vector<Request>& Requests() const { return m_requests; }
-    Relation RelationTo(uint64_t role) const;
-    engine::Maybe<const Records::FriendInfo> FindFriend(uint64_t role) const;
-    /// Returns the user's note for a friend, or the friend's own name if there is no note. Empty if `role`
-    /// isn't a friend.
-    std::string DisplayName(uint64_t role) const;
+    Relation RelationTo(uint64_t playerId) const;
+    engine::Maybe<const Records::FriendInfo> FindFriend(uint64_t playerId) const;
+    /// Returns the user's note for a friend, or the friend's own name if there is no note. Empty if
+    /// `playerId` isn't a friend.
+    std::string DisplayName(uint64_t playerId) const;
 
     // The next four functions send a request to the server, and show a toast if it fails.
 
-    /// Sends a friend request to `role`. If `role` has already sent one to the user, accepts that instead.
-    void SendRequest(uint64_t role, const std::string& name);
-    void AnswerRequest(uint64_t role, bool accepts);
-    void Remove(uint64_t role);
-    void SetNote(uint64_t role, const std::string& note);
+    /// Sends a friend request to `playerId`. If `playerId` has already sent one to the user, accepts that
+    /// instead.
+    void SendRequest(uint64_t playerId, const std::string& name);
+    void AnswerRequest(uint64_t playerId, bool accepts);
+    void Remove(uint64_t playerId);
+    void SetNote(uint64_t playerId, const std::string& note);
 
-    /// Searches for players whose names contain `part`, and calls `show` with them, or with std::nullopt if
-    /// the search fails. Shows no toast. A new search cancels the previous one, whose `show` isn't called.
-    void SearchPlayers(const std::string& part, std::function<void(const std::optional<Found>&)> show);
+    /// Searches for players whose names contain `namePart`, and calls `onResult` with them, or with
+    /// std::nullopt if the search fails. Shows no toast. A new search cancels the previous one, whose
+    /// `onResult` isn't called.
+    void SearchPlayers(const std::string& namePart,
+                       std::function<void(const std::optional<FoundPlayers>&)> onResult);
 
     FriendPolicy GetFriendPolicy() const { return m_friendPolicy; }
     void SetFriendPolicy(FriendPolicy policy);
@@ -74,13 +77,10 @@ private:
     using CoreEvent = Telvo::Zuzi::QEL::MetaCore::Message::CoreEvent;
 
     void OnCoreEvent(const std::shared_ptr<CoreEvent>& event);
-    /// Returns whether, from `event` on, another device may set a newer value than m_friendPolicy.
-    bool AllowsNewerPolicy(const CoreEvent& event) const;
+    bool MayPolicyChangeElsewhere(const CoreEvent& event) const;
     void OnSpaceEntered();
     void OnReconnected();
-    /// Fetches everything after a login.
     void FetchLists();
-    /// Fetches the list of friend requests that the user has sent and that are still unanswered.
     void FetchSentRequests();
     void FetchFriendPolicy();
     void OnAnswered(const Records::FriendRequestResponseUpd& answer);
@@ -105,16 +105,17 @@ private:
     /// Whether the user has changed m_friendPolicy since the login. If so, it's sent again after a reconnect,
     /// and the server's value is ignored.
     bool m_hasChosenPolicy = false;
-    /// Whether m_friendPolicy is newer than any value from other devices, because the user has changed it
-    /// here since the connection was last lost. If so, it's sent again after the next login.
-    bool m_isPolicyNewest = false;
-    /// Whether the user is in a space; false after the session with the server was lost.
+    /// Whether to send m_friendPolicy again after the next login. True if the user has changed it here since
+    /// the connection was last lost: then it's newer than any value from other devices.
+    bool m_mustResendPolicy = false;
+    /// Whether the user has entered a space since the login. False again after the session with the server
+    /// was lost.
     bool m_isInSpace = false;
     /// True after the session with the server was lost, until the friend list arrives after the next login.
     /// Meanwhile, the friend service's cache is empty, so FindFriend() searches m_friends instead.
     bool m_isSessionLost = false;
     /// Number of the latest search for players. Used to ignore responses to earlier searches.
-    int m_latestSearch = 0;
+    int m_latestSearchNumber = 0;
 };
 
 }  // namespace Hotfix

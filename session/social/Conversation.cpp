@@ -66,6 +66,7 @@ std::shared_ptr<IMessageService> MessageService() { return ServiceManager::Get<I
 std::shared_ptr<ChatLine> ChatLine::From(const Records::ChatMessageInfo& message) {
     constexpr size_t LongestName = 64;
     const auto me = ServiceManager::Get<IWorldService>()->GetCurrentPlayer();
+    // The name of a sender who isn't a player is in FromCustom.
     const std::string& author = message.FromRoleName.empty() ? message.FromCustom : message.FromRoleName;
     const auto line = std::make_shared<ChatLine>(ChatLine{.id = message.Id,
                                                           .time = message.Timestamp,
@@ -89,10 +90,13 @@ std::shared_ptr<ChatLine> ChatLine::From(const Records::ChatMessageInfo& message
 class Conversation::Recording {
 public:
     explicit Recording(std::span<const int16_t> samples) : path(NextPath()) {
+        // AudioClip stores samples between -1 and 1.
+        constexpr float FullScale = 32768;
         std::vector<float> values(samples.size());
-        std::ranges::transform(samples, values.begin(), [](int16_t sample) { return sample / 32768.0f; });
-        engine::AudioClip clip("Voice message", samples.size(), 1, SampleRate);
-        clip.Write(0, values);
+        std::ranges::transform(samples, values.begin(), [](int16_t sample) { return sample / FullScale; });
+        constexpr int Channels = 1;
+        engine::AudioClip clip("Voice message", samples.size(), Channels, SampleRate);
+        clip.Write(/*frame=*/0, values);
         // Other users of this device must not be able to listen to the recording.
         constexpr unsigned OwnerOnly = 0600;
         engine::files::Write(path, clip.ToWav(), OwnerOnly);
@@ -118,6 +122,8 @@ Conversation::Conversation(Partner partner, Talks& talks) : partner(std::move(pa
 
 // ---- Messages from the server
 
+/// Requests the last `count` lines before the time `before`, or the newest lines if `before` is 0. Calls
+/// `onLines` with them when they arrive, but not if the request fails.
 void Conversation::FetchLines(size_t count, uint64_t before, std::function<void(const Lines&)> onLines) {
     m_isFetching = true;
     const auto onResponse = [this, onLines = std::move(onLines)](
@@ -138,22 +144,25 @@ void Conversation::FetchLines(size_t count, uint64_t before, std::function<void(
     const auto size = static_cast<int32_t>(count);
     const auto anchor = static_cast<int64_t>(before);
     if (partner.IsChannel())
-        MessageService()->GetChannelHistoryMessage(partner.channel, size, anchor,
+        MessageService()->GetChannelHistoryMessage(partner.channelId, size, anchor,
                                                    {shared_from_this(), onResponse});
     else
-        MessageService()->GetC2CHistoryMessage(partner.role, size, anchor, {shared_from_this(), onResponse});
+        MessageService()->GetC2CHistoryMessage(partner.playerId, size, anchor,
+                                               {shared_from_this(), onResponse});
 }
 
+/// Requests the newest page, and merges it into the loaded lines. If another request is running, does so when
+/// that one has ended.
 void Conversation::FetchNewest() {
     if (m_isFetching) {
         m_mustFetchNewest = true;
         return;
     }
 
-    // The page will contain all lines by the user that the server has accepted by now. MergeNewest() needs
-    // them, to find those whose text the server has changed.
+    // Remember which of the user's lines the server has accepted by now. The page will contain them, but
+    // maybe with a changed text, so MergeNewest() can't find them by their text alone.
     Lines accepted;
-    for (const PendingLine& pending : m_pending)
+    for (const PendingLine& pending : m_pendingLines)
         if (pending.line->state == ChatLine::State::Sent) accepted.push_back(pending.line);
     constexpr uint64_t NoTimeLimit = 0;
     FetchLines(PageSize, NoTimeLimit, [this, accepted](const Lines& page) { MergeNewest(page, accepted); });
@@ -162,37 +171,38 @@ void Conversation::FetchNewest() {
 /// Merges the newest page into the loaded lines. `accepted`: the user's lines that the server had accepted
 /// before the page was requested.
 void Conversation::MergeNewest(const Lines& page, const Lines& accepted) {
-    // Some of the lines after m_beforeGap haven't been loaded. If the page doesn't reach back to m_beforeGap,
-    // there are still lines missing in between. Then continue with the page alone; LoadOlder() fetches the
-    // lines before it.
-    const bool isGapLeft = m_beforeGap && !page.empty() && IsBefore(*m_beforeGap, *page.front());
+    // Lines may be missing after m_lineBeforeGap. If the page doesn't reach back that far, the gap remains.
+    // Then show only the page. LoadOlder() fetches the lines before it when the user scrolls up.
+    const bool isGapLeft = m_lineBeforeGap && !page.empty() && IsBefore(*m_lineBeforeGap, *page.front());
     if (isGapLeft) {
         m_lines.clear();
         m_isAtOldest = false;
     }
-    m_beforeGap = nullptr;
+    m_lineBeforeGap = nullptr;
 
     for (const auto& line : page) InsertLine(line);
-    // If an accepted line has no id yet, InsertLine() didn't find it in the page, because the server has
-    // changed its text. Drop it: the page has the changed version.
+    // The page contains all accepted lines. InsertLine() has given them their ids, except where the server
+    // has changed the text. Remove these old versions: the changed ones have been inserted as new lines.
     for (const auto& line : accepted)
-        if (line->id == 0) Drop(line);
+        if (line->id == 0) RemoveLine(line);
     InsertPendingLines();
-    DropOldest();
+    UnloadOldest();
 
     if (!page.empty() && m_talks) m_talks->UpdateLastLine(partner, page.back());
 }
 
+/// Adds a line from the server to m_lines or m_newerLines, unless it's already there.
 void Conversation::InsertLine(std::shared_ptr<ChatLine> chatLine) {
-    // While the user reads older lines, m_newer stores those that follow later.
+    // While the user reads older lines, store the lines after the loaded ones in m_newerLines.
     const bool isLater = !IsAtNewest() && !m_lines.empty() && IsBefore(*m_lines.back(), *chatLine);
-    Lines& lines = isLater ? m_newer : m_lines;
+    Lines& lines = isLater ? m_newerLines : m_lines;
     const auto position = FindPosition(lines, *chatLine);
 
     // If the line at `position` isn't later than this one, it's the same line.
     const bool isKnown = position != lines.end() && !IsBefore(*chatLine, **position);
     if (isKnown) return;
-    // Other lines are missing between m_newer and this one. It will be fetched together with them.
+    // If lines are missing between m_newerLines and `chatLine`, don't add `chatLine` either. GoToNewest()
+    // fetches all of them later.
     const bool isBehindGap = isLater && m_missesLaterLines && position == lines.end();
     if (isBehindGap) return;
 
@@ -206,36 +216,41 @@ void Conversation::InsertLine(std::shared_ptr<ChatLine> chatLine) {
     // Search again, because ConfirmLine() moves lines.
     lines.insert(FindPosition(lines, *chatLine), chatLine);
 
-    // From this number on, lines at the end aren't stored, but fetched when the user scrolls down to them.
+    // If the user reads older lines for long, don't store any more after this number. The rest is fetched
+    // when the user scrolls down to it.
     constexpr size_t MaxNewer = 1000;
-    if (m_newer.size() > MaxNewer) m_missesLaterLines = true;
+    if (m_newerLines.size() > MaxNewer) m_missesLaterLines = true;
 }
 
+/// Gives the user's line `pending` the id, time and text with which the server has sent it back: those of
+/// `confirmed`. Also removes the line from the lists. The caller inserts it again, at its new time.
 void Conversation::ConfirmLine(const std::shared_ptr<ChatLine>& pending, const ChatLine& confirmed) {
-    Drop(pending);
+    RemoveLine(pending);
 
     // The server may have given this line a later time than the client had estimated. Shift the user's
     // later lines by the difference, so that they stay behind this one.
-    const uint64_t delay = std::max(confirmed.time, pending->time) - pending->time;
-    for (const auto& [line, recording] : m_pending)
-        if (line->time > pending->time) line->time += delay;
-    for (Lines* lines : {&m_lines, &m_newer}) std::ranges::sort(*lines, Precedes);
+    const uint64_t difference = std::max(confirmed.time, pending->time) - pending->time;
+    for (const auto& [line, recording] : m_pendingLines)
+        if (line->time > pending->time) line->time += difference;
+    for (Lines* lines : {&m_lines, &m_newerLines}) std::ranges::sort(*lines, Precedes);
 
     *pending = confirmed;
 }
 
+/// The server has sent `chatLine`, a line by the user. Returns the pending line that it belongs to, or null
+/// if the user wrote it on another device.
 std::shared_ptr<ChatLine> Conversation::FindPendingLine(const ChatLine& chatLine) const {
     // Milliseconds by which the estimated server time may be wrong.
     constexpr uint64_t Slack = 1000;
     std::shared_ptr<ChatLine> lastFailed;
-    for (const auto& [line, recording] : m_pending) {
+    for (const auto& [line, recording] : m_pendingLines) {
         const bool isRejected =
             line->state == ChatLine::State::Refused || line->state == ChatLine::State::Banned;
-        const bool isTooLate = line->time > chatLine.time + Slack;
-        if (isRejected || isTooLate) continue;
+        const bool isWrittenLater = line->time > chatLine.time + Slack;
+        if (isRejected || isWrittenLater) continue;
 
-        // Compare voice messages by their length: `voice` is the path of the recording here, but a URL in
-        // `chatLine`.
+        // Compare voice messages by their length, which is sent in whole seconds. `voice` is the path of the
+        // recording here, but a URL in `chatLine`.
         const bool isSame = recording
                                 ? !chatLine.voice.empty() && std::ceil(line->seconds) == chatLine.seconds
                                 : line->text == chatLine.text && line->voice == chatLine.voice;
@@ -250,29 +265,33 @@ std::shared_ptr<ChatLine> Conversation::FindPendingLine(const ChatLine& chatLine
     return lastFailed;
 }
 
+/// Adds the user's lines that the server hasn't sent back yet, unless they are among the loaded ones.
 void Conversation::InsertPendingLines() {
-    for (const auto& [line, recording] : m_pending) {
+    for (const auto& [line, recording] : m_pendingLines) {
         const auto position = FindPosition(m_lines, *line);
         const bool isThere = position != m_lines.end() && *position == line;
         if (!isThere) m_lines.insert(position, line);
     }
 }
 
-void Conversation::Drop(const std::shared_ptr<ChatLine>& line) {
-    std::erase_if(m_pending, [&](const PendingLine& pending) { return pending.line == line; });
+/// Removes a line from all lists. If it's a pending line, it's no longer tracked.
+void Conversation::RemoveLine(const std::shared_ptr<ChatLine>& line) {
+    std::erase_if(m_pendingLines, [&](const PendingLine& pending) { return pending.line == line; });
     std::erase(m_lines, line);
-    std::erase(m_newer, line);
+    std::erase(m_newerLines, line);
 }
 
-void Conversation::DropOldest() {
+/// Limits the loaded lines to the last `MaxLines`. LoadOlder() can fetch the others again.
+void Conversation::UnloadOldest() {
     while (m_lines.size() > MaxLines) {
-        // Pass a copy of the pointer, because Drop() removes the one in m_lines while it still needs it.
+        // Copy the pointer: a reference would become invalid when RemoveLine() removes the line from m_lines.
         const std::shared_ptr<ChatLine> oldest = m_lines.front();
-        Drop(oldest);
+        RemoveLine(oldest);
         m_isAtOldest = false;
     }
 }
 
+/// Returns the last loaded line that came from the server, or null.
 std::shared_ptr<ChatLine> Conversation::LastFromServer() const {
     const auto last =
         std::find_if(m_lines.rbegin(), m_lines.rend(), [](const auto& line) { return line->id != 0; });
@@ -282,24 +301,27 @@ std::shared_ptr<ChatLine> Conversation::LastFromServer() const {
 void Conversation::Add(const std::shared_ptr<ChatLine>& line) {
     const bool wasAtNewest = IsAtNewest();
     InsertLine(line);
-    DropOldest();
+    UnloadOldest();
     // While the user reads older lines, the new one isn't visible yet.
     if (wasAtNewest) onChanged.Raise();
 }
 
 void Conversation::GoToNewest() {
-    // Lines may be missing between the loaded ones and the newest page, which is fetched below. Remember the
-    // last line before this gap, so that MergeNewest() can tell whether the page closes it. If an earlier gap
-    // is still open, keep the line before that one.
-    if (!m_beforeGap) m_beforeGap = LastFromServer();
-    m_newer.clear();
+    // Between the loaded lines and the newest page, which is fetched below, lines may be missing. Remember
+    // the last line before this gap: MergeNewest() checks whether the page reaches back to it. If there's an
+    // earlier gap, that one counts.
+    if (!m_lineBeforeGap) m_lineBeforeGap = LastFromServer();
+
+    // The newest page replaces the lines that were stored for LoadNewer().
+    m_newerLines.clear();
     m_missesLaterLines = false;
-    // Some of the user's pending lines may have been in m_newer.
+    // Some of the user's pending lines may have been in m_newerLines.
     InsertPendingLines();
     FetchNewest();
 }
 
 void Conversation::OnReconnected() {
+    // Lines may have been missed. If the user is reading older ones, LoadNewer() fetches them later.
     if (IsAtNewest())
         GoToNewest();
     else
@@ -308,9 +330,11 @@ void Conversation::OnReconnected() {
 
 // ---- Reading
 
+/// Requests the page before the loaded lines.
 void Conversation::LoadOlder() {
     if (m_isFetching || m_isAtOldest) return;
 
+    // Lines that the server hasn't sent back yet have the id 0.
     const auto first = std::ranges::find_if(m_lines, [](const auto& line) { return line->id != 0; });
     const bool hasLinesFromServer = first != m_lines.end();
     if (!hasLinesFromServer) {
@@ -329,33 +353,37 @@ void Conversation::LoadOlder() {
         // If the page has nothing new, the first loaded line is the first one of the chat.
         m_isAtOldest = m_lines.size() == oldCount;
 
-        // Keep the lines at the other end in m_newer, from where LoadNewer() gets them back.
+        // Unload the newest lines if there are too many. LoadNewer() gets them back from m_newerLines.
         while (m_lines.size() > MaxLines) {
-            m_newer.push_front(m_lines.back());
+            m_newerLines.push_front(m_lines.back());
             m_lines.pop_back();
         }
     };
-    FetchLines(PageSize + static_cast<size_t>(loadedWithSameTime), time + 1, onOlderLines);
+    FetchLines(PageSize + static_cast<size_t>(loadedWithSameTime), /*before=*/time + 1, onOlderLines);
 }
 
+/// Adds the next page after the loaded lines.
 void Conversation::LoadNewer() {
     if (m_isFetching || IsAtNewest()) return;
-    // The later lines aren't stored here, so fetch them from the server.
-    if (m_newer.empty()) {
+    // Usually, the page is in `m_newerLines`. But lines that were missed during a lost connection, or that
+    // were too many to store, still have to be fetched.
+    if (m_newerLines.empty()) {
         GoToNewest();
         return;
     }
 
-    const auto pageEnd = m_newer.begin() + static_cast<ptrdiff_t>(std::min(PageSize, m_newer.size()));
-    m_lines.insert(m_lines.end(), m_newer.begin(), pageEnd);
-    m_newer.erase(m_newer.begin(), pageEnd);
-    DropOldest();
+    const auto pageEnd =
+        m_newerLines.begin() + static_cast<ptrdiff_t>(std::min(PageSize, m_newerLines.size()));
+    m_lines.insert(m_lines.end(), m_newerLines.begin(), pageEnd);
+    m_newerLines.erase(m_newerLines.begin(), pageEnd);
+    UnloadOldest();
     onChanged.Raise();
 }
 
 void Conversation::MarkRead() {
+    // Only private chats count unread lines.
     const auto last = LastFromServer();
-    if (last && !partner.IsChannel() && m_talks) m_talks->MarkRead(partner.role, last->time);
+    if (last && !partner.IsChannel() && m_talks) m_talks->MarkRead(partner.playerId, last->time);
 }
 
 // ---- Writing
@@ -369,6 +397,7 @@ void Conversation::Send(const std::string& text) {
 }
 
 void Conversation::SendVoice(std::span<const int16_t> samples) {
+    // Voice messages have between half a second and a minute. Channels only have text messages.
     constexpr size_t MinSamples = SampleRate / 2, MaxSamples = 60 * SampleRate;
     if (samples.size() < MinSamples || partner.IsChannel()) return;
     samples = samples.first(std::min(samples.size(), MaxSamples));
@@ -388,15 +417,16 @@ void Conversation::SendVoice(std::span<const int16_t> samples) {
 }
 
 void Conversation::SendAgain(const std::shared_ptr<ChatLine>& line) {
-    const auto found = std::ranges::find(m_pending, line, &PendingLine::line);
-    if (found == m_pending.end() || line->state != ChatLine::State::Failed) return;
+    const auto found = std::ranges::find(m_pendingLines, line, &PendingLine::line);
+    if (found == m_pendingLines.end() || line->state != ChatLine::State::Failed) return;
 
     // Move the line to the end of the conversation. The copy keeps the recording's file meanwhile.
     const PendingLine pending = *found;
-    Drop(line);
+    RemoveLine(line);
     SendLine(pending);
 }
 
+/// Appends the line, and sends it.
 void Conversation::SendLine(PendingLine pending) {
     if (!IsAtNewest()) GoToNewest();
 
@@ -404,9 +434,9 @@ void Conversation::SendLine(PendingLine pending) {
     const uint64_t lastTime = m_lines.empty() ? 0 : m_lines.back()->time;
     pending.line->time = std::max(NetworkManager::Instance()->GetTimeStamp(), lastTime + 1);
     pending.line->state = ChatLine::State::Sending;
-    m_pending.push_back(pending);
+    m_pendingLines.push_back(pending);
     m_lines.push_back(pending.line);
-    DropOldest();
+    UnloadOldest();
 
     RequestSending(pending);
     onChanged.Raise();
@@ -420,25 +450,27 @@ void Conversation::RequestSending(const PendingLine& pending) {
     };
 
     if (partner.IsChannel())
-        MessageService()->SendChannelTextMessage(partner.channel, line->text,
+        MessageService()->SendChannelTextMessage(partner.channelId, line->text,
                                                  {shared_from_this(), onResponse});
     else if (pending.recording)
-        MessageService()->SendC2CVoiceMessage(partner.role, pending.recording->path,
+        MessageService()->SendC2CVoiceMessage(partner.playerId, pending.recording->path,
                                               static_cast<int32_t>(std::ceil(line->seconds)),
                                               {shared_from_this(), onResponse});
     else
-        MessageService()->SendC2CTextMessage(partner.role, line->text, {shared_from_this(), onResponse});
+        MessageService()->SendC2CTextMessage(partner.playerId, line->text, {shared_from_this(), onResponse});
 }
 
+/// Handles the server's response to a line that the user has sent.
 void Conversation::OnSendResponse(const std::shared_ptr<ChatLine>& line, int32_t status,
                                   const Records::SendChatMessageResponse* response) {
-    const auto pending = std::ranges::find(m_pending, line, &PendingLine::line);
+    const auto pending = std::ranges::find(m_pendingLines, line, &PendingLine::line);
     // Nothing to update if the line was unloaded, or if the server has sent it back before this response.
-    if (pending == m_pending.end()) return;
+    if (pending == m_pendingLines.end()) return;
 
     line->state = StateAfter(status, response);
-    // Only a failed line can be sent again, and needs its recording for that.
+    // Only a failed line can be sent again. For any other, delete the file with the recording.
     if (line->state != ChatLine::State::Failed) pending->recording = nullptr;
+    // `response` isn't null here: without one, StateAfter() never returns Sent.
     if (line->state == ChatLine::State::Sent) {
         if (!response->VoiceUrl.empty()) line->voice = response->VoiceUrl;
         // The server sends a new private message only to the partner. So fetch the user's own message from

@@ -22,13 +22,14 @@ class Talks;
 /// Returns the service that sends chat messages and keeps the history.
 std::shared_ptr<Telvo::Zuzi::QEL::World::Protocol::IMessageService> MessageService();
 
-/// The other side of a conversation: the player with the id `role`, or a channel.
+/// The other side of a conversation: a player or a channel.
 struct Partner {
-    uint64_t role = 0;
-    /// The channel's id; empty if the partner is a player.
-    std::string channel;
+    /// 0 if the partner is a channel.
+    uint64_t playerId = 0;
+    /// Empty if the partner is a player.
+    std::string channelId;
 
-    bool IsChannel() const { return !channel.empty(); }
+    bool IsChannel() const { return !channelId.empty(); }
     auto operator<=>(const Partner&) const = default;
 };
 
@@ -41,6 +42,7 @@ struct ChatLine {
     uint64_t id = 0;
     /// Milliseconds since 1970, by the server's clock.
     uint64_t time = 0;
+    /// Id and name of the player who wrote the line.
     uint64_t from = 0;
     std::string name;
     bool isOwn = false;
@@ -77,7 +79,7 @@ public:
 
     const Lines& GetLines() const { return m_lines; }
     /// Returns whether the loaded lines end with the newest one.
-    bool IsAtNewest() const { return m_newer.empty() && !m_missesLaterLines; }
+    bool IsAtNewest() const { return m_newerLines.empty() && !m_missesLaterLines; }
     // The next two functions load up to 50 more lines at one end, and unload lines at the other end if there
     // are more than 200. They do nothing while an earlier request is running.
     void LoadOlder();
@@ -104,7 +106,7 @@ public:
     /// so only when the user scrolls down to the missed ones.
     void OnReconnected();
     /// Returns whether there is a draft, or a line by the user that the server hasn't sent back yet.
-    bool HasUnsentMessages() const { return !m_pending.empty() || !draft.empty(); }
+    bool HasUnsentMessages() const { return !m_pendingLines.empty() || !draft.empty(); }
 
 private:
     class Recording;
@@ -115,45 +117,35 @@ private:
         std::shared_ptr<Recording> recording;
     };
 
-    /// Fetches the last `count` lines before the time `before`, or the newest lines if `before` is 0. Calls
-    /// `onLines` with them, unless the request fails.
     void FetchLines(size_t count, uint64_t before, std::function<void(const Lines&)> onLines);
     void FetchNewest();
     void MergeNewest(const Lines& page, const Lines& accepted);
-    /// Adds a line from the server to m_lines or m_newer, unless it's already there.
     void InsertLine(std::shared_ptr<ChatLine> chatLine);
-    /// Finds the user's own line that the server has sent back as `chatLine`. Returns null if the user wrote
-    /// it on another device.
     std::shared_ptr<ChatLine> FindPendingLine(const ChatLine& chatLine) const;
-    /// Turns the pending line `pending` into `confirmed`, the same line as the server has sent it back.
     void ConfirmLine(const std::shared_ptr<ChatLine>& pending, const ChatLine& confirmed);
-    /// Adds the pending lines that are missing in m_lines.
     void InsertPendingLines();
-    void Drop(const std::shared_ptr<ChatLine>& line);
-    void DropOldest();
-    /// Returns the last loaded line that came from the server, or null.
+    void RemoveLine(const std::shared_ptr<ChatLine>& line);
+    void UnloadOldest();
     std::shared_ptr<ChatLine> LastFromServer() const;
 
-    /// Appends the line, and sends it.
     void SendLine(PendingLine pending);
     void RequestSending(const PendingLine& pending);
-    /// Handles the server's response to a line that the user has sent.
     void OnSendResponse(const std::shared_ptr<ChatLine>& line, int32_t status,
                         const Records::SendChatMessageResponse* response);
 
     engine::Ref<Talks> m_talks;
-    /// `m_lines`: the loaded lines. `m_newer`: later lines, which LoadNewer() adds when the user scrolls
+    /// `m_lines`: the loaded lines. `m_newerLines`: later lines, which LoadNewer() adds when the user scrolls
     /// down. Both are sorted by time.
-    Lines m_lines, m_newer;
-    /// Whether there are later lines that are neither in m_lines nor in m_newer.
+    Lines m_lines, m_newerLines;
+    /// Whether there are later lines that are neither in m_lines nor in m_newerLines.
     bool m_missesLaterLines = false;
     /// Whether the first line in m_lines is the first one of the whole chat.
     bool m_isAtOldest = false;
     /// In the order in which they were sent.
-    std::vector<PendingLine> m_pending;
+    std::vector<PendingLine> m_pendingLines;
     /// The last line before a possible gap: later lines may be missing until the newest page has arrived.
     /// Null if there is no gap.
-    std::shared_ptr<ChatLine> m_beforeGap;
+    std::shared_ptr<ChatLine> m_lineBeforeGap;
     bool m_isFetching = false;
     /// Whether to fetch the newest page again when the running request has ended.
     bool m_mustFetchNewest = false;

@@ -4,26 +4,31 @@
 
 namespace Hotfix {
 
-void Face::Show(uint64_t role, const std::string& name, bool isOnline) {
+void Face::Show(uint64_t playerId, const std::string& name, bool isOnline) {
+    // Players without a portrait are shown by the first letter of their name.
     std::u32string initial = engine::ToCodePoints(name).substr(0, 1);
     for (char32_t& character : initial)
         character = static_cast<char32_t>(u_toupper(static_cast<UChar32>(character)));
     letter->SetText(engine::ToUtf8(initial));
-    sign->SetActive(role == 0);
+    // Channels have an icon instead. ShowChannel() passes 0 as the player's id.
+    const bool isChannel = playerId == 0;
+    sign->SetActive(isChannel);
     online->SetActive(isOnline);
 
-    // Replace the portrait only for another player.
-    if (m_role == role) return;
-    m_role = role;
+    // If the same player is shown again, keep the portrait.
+    if (m_playerId == playerId) return;
+    m_playerId = playerId;
     SetPicture(nullptr);
     m_portrait.Release();
     LoadPortrait();
 }
 
+/// Requests the portrait. Runs again each time the face appears, because players change their portraits, and
+/// because the server may have been unavailable.
 void Face::LoadPortrait() {
     // Channels have no portrait.
-    if (m_role == 0) return;
-    m_portrait.Load(*this, m_role, [this](const PortraitLoader::Sprite& sprite) { SetPicture(sprite); });
+    if (m_playerId == 0) return;
+    m_portrait.Load(*this, m_playerId, [this](const PortraitLoader::Sprite& sprite) { SetPicture(sprite); });
 }
 
 void Face::ShowChannel() {
@@ -31,6 +36,7 @@ void Face::ShowChannel() {
     Show(NoPlayer, /*name=*/"", /*isOnline=*/false);
 }
 
+/// Shows the portrait, or the letter if `sprite` is null.
 void Face::SetPicture(const PortraitLoader::Sprite& sprite) {
     picture->SetSprite(sprite);
     letter->SetEnabled(!sprite);

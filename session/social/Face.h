@@ -11,11 +11,12 @@ namespace Hotfix {
 class Face : public engine::Component {
 public:
     engine::Ref<engine::ui::Label> letter;
+    /// The icon for channels.
     engine::Ref<engine::SceneObject> sign;
     engine::Ref<engine::ui::Portrait> picture;
     engine::Ref<engine::SceneObject> online;
 
-    void Show(uint64_t role, const std::string& name, bool isOnline);
+    void Show(uint64_t playerId, const std::string& name, bool isOnline);
     void ShowChannel();
 
     void OnEnabled() override { LoadPortrait(); }
@@ -23,14 +24,12 @@ public:
     BOOST_DESCRIBE_CLASS(Face, (engine::Component), (letter, sign, picture, online), (), ())
 
 private:
-    /// Requests the portrait. Runs again each time the face appears, because players change their portraits,
-    /// and because the server may have been unavailable.
     void LoadPortrait();
     void SetPicture(const PortraitLoader::Sprite& sprite);
 
     PortraitLoader m_portrait;
     /// Id of the player; 0 for a channel.
-    uint64_t m_role = 0;
+    uint64_t m_playerId = 0;
 };
 
 }  // namespace Hotfix

@@ -18,21 +18,24 @@ void FriendMark::OnCreated() {
 void FriendMark::Update() {
     if (!m_contacts || !m_avatar || !ActiveAndEnabled()) return;
     const uint64_t id = m_avatar->Id;
-    const bool isFriend =
-        std::ranges::any_of(m_contacts->Friends(), [=](const auto& known) { return known->RoleId == id; });
+    // In a space that doesn't show friends, Friends() is empty, so there are no marks. FindFriend() would
+    // find the player even there.
+    const bool isFriend = std::ranges::any_of(
+        m_contacts->Friends(), [=](const auto& friendInfo) { return friendInfo->RoleId == id; });
     if (!isFriend) {
-        Hide();
+        HideMark();
         return;
     }
 
-    // Make() calls this function again when the mark has loaded.
-    if (!m_mark && !m_making.Running()) m_making = StartTask(Make());
+    // LoadMark() calls this function again when the mark has loaded.
+    if (!m_mark && !m_loadingTask.Running()) m_loadingTask = StartTask(LoadMark());
     // The manager places friend marks relative to the feet, so pass the figure's own transform.
-    if (const auto manager = CharacterTag::Manager(); manager && m_mark)
-        manager->Show(&Owner().Transform(), m_mark.Get(), HeadTopShowType::Firend);
+    const auto manager = CharacterTag::Manager();
+    if (manager && m_mark) manager->Show(&Owner().Transform(), m_mark.Get(), HeadTopShowType::Firend);
 }
 
-engine::Task<> FriendMark::Make() {
+/// Loads the mark, and shows it if the player is still a friend.
+engine::Task<> FriendMark::LoadMark() {
     const auto loading =
         engine::Catalog::OfClient().LoadAsset<engine::Template>("mobile/UI/FriendMark.prefab");
     co_await loading;
@@ -42,9 +45,9 @@ engine::Task<> FriendMark::Make() {
     Update();
 }
 
-void FriendMark::Hide() {
+void FriendMark::HideMark() {
     if (!m_mark) return;
-    // Pass the type `Name`, although this is a friend mark: Close() ignores the type `Firend`.
+    // Close() ignores the type `Firend`, with which the mark was shown. So pass another one.
     if (const auto manager = CharacterTag::Manager()) manager->Close(m_mark.Get(), HeadTopShowType::Name);
     m_mark->SetActive(false);
 }

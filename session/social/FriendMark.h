@@ -16,20 +16,20 @@ public:
 
     void OnCreated() override;
     void OnEnabled() override { Update(); }
-    void OnDisabled() override { Hide(); }
+    void OnDisabled() override { HideMark(); }
     void OnDestroyed() override;
 
     BOOST_DESCRIBE_CLASS(FriendMark, (engine::Component), (), (), ())
 
 private:
-    engine::Task<> Make();
-    void Hide();
+    engine::Task<> LoadMark();
+    void HideMark();
 
     engine::Ref<Telvo::Zuzi::QEL::MetaCore::NetworkAvatar> m_avatar;
     /// Null if there was no Contacts component when the figure was created.
     engine::Ref<Contacts> m_contacts;
     engine::Ref<engine::SceneObject> m_mark;
-    engine::TaskHandle m_making;
+    engine::TaskHandle m_loadingTask;
 };
 
 }  // namespace Hotfix

@@ -22,62 +22,68 @@ void FriendPage::OnCreated() {
         field->onSubmit += {this, [this](const std::string&) { SaveNote(); }};
 }
 
-void FriendPage::Show(uint64_t role) {
-    m_role = role;
-    m_note.clear();
-    SetTextIn(*note, m_note);
+void FriendPage::Show(uint64_t playerId) {
+    m_playerId = playerId;
+    // Clear the previous friend's note. Refresh() then shows the note for this one.
+    m_savedNote.clear();
+    SetTextIn(*note, m_savedNote);
     Refresh();
 }
 
 void FriendPage::Refresh() {
-    const auto known = UserPart<Contacts>().FindFriend(m_role);
+    const auto friendInfo = UserPart<Contacts>().FindFriend(m_playerId);
     // Leave the page if the friendship has ended.
-    if (!known) {
+    if (!friendInfo) {
         Owner().GetComponentAbove<SocialPanel>()->Back();
         return;
     }
 
-    face->Show(m_role, known->UserName, known->IsOnline);
-    SetTruncatedText(*name, known->UserName);
-    state->SetText(Localization::Get(known->IsOnline ? "friend_online" : "friend_offline"));
+    face->Show(m_playerId, friendInfo->UserName, friendInfo->IsOnline);
+    SetTruncatedText(*name, friendInfo->UserName);
+    state->SetText(Localization::Get(friendInfo->IsOnline ? "friend_online" : "friend_offline"));
 
-    // The server may send the latest note only now. Show it, unless the user has edited the field.
-    const std::string previousNote = std::exchange(m_note, known->Note);
-    const bool hasNewNote = m_note != previousNote;
-    if (hasNewNote && TextIn(*note) == previousNote) SetTextIn(*note, m_note);
+    // The server may have sent a new note. Show it, unless the user is editing the old one: then the field
+    // has another text.
+    const std::string previousNote = std::exchange(m_savedNote, friendInfo->Note);
+    const bool hasNewNote = m_savedNote != previousNote;
+    if (hasNewNote && TextIn(*note) == previousNote) SetTextIn(*note, m_savedNote);
 }
 
 void FriendPage::OnFrame() { LimitLength(*note, Contacts::LongestNote); }
 
 void FriendPage::OnDisabled() {
+    // In a headset, the user may not have finished the last word of the note.
     CommitComposition(*note);
-    // When the application ends, Contacts may be destroyed before this page.
+    // SaveNote() needs Contacts, which may be destroyed before this page when the application ends.
     if (engine::Scenes::Get().FindFirst<Contacts>()) SaveNote();
-    m_question.Close();
+    m_removalQuestion.Close();
 }
 
 void FriendPage::SaveNote() {
-    const auto known = UserPart<Contacts>().FindFriend(m_role);
+    const auto friendInfo = UserPart<Contacts>().FindFriend(m_playerId);
     const std::string text = OneLine(TextIn(*note), Contacts::LongestNote);
-    const bool hasChanged = known && known->Note != text;
-    if (hasChanged) UserPart<Contacts>().SetNote(m_role, text);
+    const bool hasChanged = friendInfo && friendInfo->Note != text;
+    if (hasChanged) UserPart<Contacts>().SetNote(m_playerId, text);
 }
 
+/// Opens the chat with the friend. The button "Write" calls this.
 void FriendPage::Write() {
-    const std::string called = UserPart<Contacts>().DisplayName(m_role);
-    Owner().GetComponentAbove<SocialPanel>()->ShowTalk({m_role, ""}, called);
+    const std::string displayName = UserPart<Contacts>().DisplayName(m_playerId);
+    Owner().GetComponentAbove<SocialPanel>()->ShowTalk({.playerId = m_playerId}, displayName);
 }
 
 void FriendPage::AskToRemove() {
-    const std::string text =
-        Localization::Get("friend_remove_text", ToastText(UserPart<Contacts>().DisplayName(m_role)));
-    const auto onAnswer = [role = m_role](bool confirmed) {
-        if (confirmed) UserPart<Contacts>().Remove(role);
+    const std::string friendName = ToastText(UserPart<Contacts>().DisplayName(m_playerId));
+    const std::string text = Localization::Get("friend_remove_text", friendName);
+    const auto onAnswer = [playerId = m_playerId](bool confirmed) {
+        if (confirmed) UserPart<Contacts>().Remove(playerId);
     };
-    m_question.Ask(Localization::Get("friend_remove"), text, Localization::Get("friend_keep"),
-                   Localization::Get("friend_remove_yes"), onAnswer);
-    // The friend's name may look like markup.
-    m_question->ContentTxtPro()->SetMarkup(false);
+    const std::string title = Localization::Get("friend_remove");
+    const std::string cancel = Localization::Get("friend_keep");
+    const std::string confirm = Localization::Get("friend_remove_yes");
+    m_removalQuestion.Ask(title, text, cancel, confirm, onAnswer);
+    // Show the friend's name literally, even if it looks like markup.
+    m_removalQuestion->ContentTxtPro()->SetMarkup(false);
 }
 
 }  // namespace Hotfix

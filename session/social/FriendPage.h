@@ -14,7 +14,7 @@ public:
     /// on headsets.
     engine::Ref<engine::SceneObject> note;
 
-    void Show(uint64_t role);
+    void Show(uint64_t playerId);
     void Write();
     void AskToRemove();
 
@@ -30,10 +30,11 @@ private:
     void Refresh();
     void SaveNote();
 
-    uint64_t m_role = 0;
+    uint64_t m_playerId = 0;
     /// The user's note about the friend, as the server last sent it.
-    std::string m_note;
-    Telvo::Vask::Internal::UI::Question m_question;
+    std::string m_savedNote;
+    /// Asks whether to end the friendship.
+    Telvo::Vask::Internal::UI::Question m_removalQuestion;
 };
 
 }  // namespace Hotfix

@@ -15,16 +15,16 @@ using Telvo::Zuzi::QEL::MetaCore::Localization;
 
 namespace {
 
-std::shared_ptr<Person> ToPerson(const Records::FriendInfo& known) {
-    return std::make_shared<Person>(Person{.role = known.RoleId,
-                                           .name = known.UserName,
-                                           .note = known.Note,
-                                           .isOnline = known.IsOnline,
+std::shared_ptr<Person> ToPerson(const Records::FriendInfo& friendInfo) {
+    return std::make_shared<Person>(Person{.playerId = friendInfo.RoleId,
+                                           .name = friendInfo.UserName,
+                                           .note = friendInfo.Note,
+                                           .isOnline = friendInfo.IsOnline,
                                            .relation = Relation::Friend});
 }
 
-std::shared_ptr<Person> MakeOtherPerson(uint64_t role, const std::string& name, Relation relation) {
-    return std::make_shared<Person>(Person{.role = role, .name = name, .relation = relation});
+std::shared_ptr<Person> MakeOtherPerson(uint64_t playerId, const std::string& name, Relation relation) {
+    return std::make_shared<Person>(Person{.playerId = playerId, .name = name, .relation = relation});
 }
 
 const std::string& DisplayNameOf(const Person& person) {
@@ -56,12 +56,12 @@ void PersonRow::OnCreated() {
     yes->onClick += {this, [this] { AnswerRequest(/*accepts=*/true); }};
     no->onClick += {this, [this] { AnswerRequest(/*accepts=*/false); }};
     ask->onClick +=
-        {this, [this] { UserPart<Contacts>().SendRequest(ShownPerson().role, ShownPerson().name); }};
+        {this, [this] { UserPart<Contacts>().SendRequest(ShownPerson().playerId, ShownPerson().name); }};
     more->onClick += {this, &PersonRow::OpenFriendPage};
 }
 
 void PersonRow::OpenFriendPage() {
-    if (!IsPressStale()) Owner().GetComponentAbove<SocialPanel>()->ShowFriend(ShownPerson().role);
+    if (!IsPressStale()) Owner().GetComponentAbove<SocialPanel>()->ShowFriend(ShownPerson().playerId);
 }
 
 /// Selects the row, except after a double click on a button that disappeared with the first click.
@@ -70,22 +70,25 @@ void PersonRow::OnPointerClick(engine::ui::PointerData&) {
 }
 
 void PersonRow::AnswerRequest(bool accepts) {
-    // Ignore clicks right after the row has changed: they were meant for the person whom it showed before.
+    // The list may have put another person into this row just before the click. The click was then meant for
+    // the previous person, so ignore it.
     constexpr double ReactionTime = 0.5;
-    const bool isMeant = engine::Now() - m_shownSince > ReactionTime;
-    if (isMeant) UserPart<Contacts>().AnswerRequest(ShownPerson().role, accepts);
+    const bool isMeantForPerson = engine::Now() - m_shownSince > ReactionTime;
+    if (isMeantForPerson) UserPart<Contacts>().AnswerRequest(ShownPerson().playerId, accepts);
 }
 
+/// Shows the person for whom the list uses this row now.
 void PersonRow::OnRenderer() {
     const Person& person = ShownPerson();
     // Remember when the row has changed to another person: AnswerRequest() ignores clicks right after that.
-    if (m_shownRole != person.role) {
-        m_shownRole = person.role;
+    if (m_shownPlayerId != person.playerId) {
+        m_shownPlayerId = person.playerId;
         m_shownSince = engine::Now();
     }
 
     const std::string& title = DisplayNameOf(person);
-    face->Show(person.role, title, person.isOnline);
+    face->Show(person.playerId, title, person.isOnline);
+    // Show the buttons that answer a friend request, send one, or open a friend's page.
     yes->Owner().SetActive(person.relation == Relation::RequestReceived);
     no->Owner().SetActive(person.relation == Relation::RequestReceived);
     ask->Owner().SetActive(person.relation == Relation::Stranger);
@@ -98,6 +101,8 @@ void PersonRow::OnRenderer() {
 
 void FriendsPage::OnCreated() {
     UserPart<Contacts>().onChanged += {this, &FriendsPage::OnContactsChanged};
+    // With these toggles, the user chooses who can become their friend. They are in the order of
+    // FriendPolicy.
     for (size_t i = 0; i < openness.size(); ++i) {
         const auto onToggled = [i](bool on) {
             if (on) UserPart<Contacts>().SetFriendPolicy(Contacts::FriendPolicy(i));
@@ -120,17 +125,19 @@ void FriendsPage::OnEnabled() {
     RowPage::OnEnabled();
 }
 
+/// Switches on the toggle that belongs to the current policy.
 void FriendsPage::ShowFriendPolicy() {
     const auto chosen = static_cast<size_t>(UserPart<Contacts>().GetFriendPolicy());
     for (size_t i = 0; i < openness.size(); ++i) openness[i]->SetIsOnWithoutNotify(i == chosen);
 }
 
+/// Begins a search when the user has changed the text in the search field.
 void FriendsPage::OnFrame() {
     const std::string text(engine::Trim(TextIn(*wanted)));
     const bool isNewSearch = text != m_searchedText;
     if (isNewSearch) {
         m_searchedText = text;
-        m_found.reset();
+        m_foundPlayers.reset();
         m_hasSearchFailed = false;
         m_searchTask.Stop();
         if (!text.empty()) m_searchTask = StartTask(Search());
@@ -153,8 +160,8 @@ engine::Task<> FriendsPage::Search() {
 }
 
 /// Shows the players that the server has found; std::nullopt if the search has failed.
-void FriendsPage::OnSearchResponse(const std::optional<Contacts::Found>& found) {
-    m_found = found;
+void FriendsPage::OnSearchResponse(const std::optional<Contacts::FoundPlayers>& found) {
+    m_foundPlayers = found;
     m_hasSearchFailed = !found;
     // If the search has failed, a hint tells the user, but only if the list is empty. The list may still
     // contain friends whose notes match. So show a toast in that case.
@@ -162,53 +169,59 @@ void FriendsPage::OnSearchResponse(const std::optional<Contacts::Found>& found) 
     RefreshSoon();
 }
 
+/// Returns the people to list.
 FriendsPage::Entries FriendsPage::Collect() {
     return m_searchedText.empty() ? CollectContacts() : CollectMatches();
 }
 
+/// Returns the requests and friends, which are listed while the search field is empty.
 FriendsPage::Entries FriendsPage::CollectContacts() {
     const Contacts& contacts = UserPart<Contacts>();
     Entries people;
     for (const auto& request : contacts.Requests())
         people.push_back(MakeOtherPerson(request->RoleId, request->UserName, Relation::RequestReceived));
-    for (const auto& known : contacts.Friends()) people.push_back(ToPerson(*known));
+    for (const auto& friendInfo : contacts.Friends()) people.push_back(ToPerson(*friendInfo));
     return people;
 }
 
+/// Returns the friends and other players who match the searched text.
 FriendsPage::Entries FriendsPage::CollectMatches() const {
     const Contacts& contacts = UserPart<Contacts>();
     Entries people;
 
     // The server only searches names, so search the user's notes about friends here.
-    const auto matchesNote = [text = engine::ToLower(m_searchedText)](const Records::FriendInfo& known) {
-        return engine::ToLower(known.Note).find(text) != std::string::npos;
+    const auto matchesNote = [text = engine::ToLower(m_searchedText)](const Records::FriendInfo& friendInfo) {
+        return engine::ToLower(friendInfo.Note).find(text) != std::string::npos;
     };
-    for (const auto& known : contacts.Friends())
-        if (matchesNote(*known)) people.push_back(ToPerson(*known));
+    for (const auto& friendInfo : contacts.Friends())
+        if (matchesNote(*friendInfo)) people.push_back(ToPerson(*friendInfo));
 
-    // Add the players that the server has found, except friends who are listed already.
-    if (!m_found) return people;
-    for (const auto& found : *m_found) {
-        const auto known = contacts.FindFriend(found->RoleId);
-        if (!known)
+    // Add the players whom the server has found by their names. Friends with a matching note are listed
+    // already.
+    if (!m_foundPlayers) return people;
+    for (const auto& found : *m_foundPlayers) {
+        const auto friendInfo = contacts.FindFriend(found->RoleId);
+        if (!friendInfo)
             people.push_back(MakeOtherPerson(found->RoleId, found->Name, contacts.RelationTo(found->RoleId)));
-        else if (!matchesNote(*known))
-            people.push_back(ToPerson(*known));
+        else if (!matchesNote(*friendInfo))
+            people.push_back(ToPerson(*friendInfo));
     }
     return people;
 }
 
+/// Returns the text that replaces an empty list.
 std::string FriendsPage::Hint(const Entries& entries) const {
     if (!entries.empty()) return "";
 
     const bool isSearching = !m_searchedText.empty();
     if (!isSearching) return UserPart<Contacts>().IsLoaded() ? Localization::Get("friend_none") : "";
     if (m_hasSearchFailed) return Localization::Get("friend_fails");
-    return Localization::Get(m_found ? "friend_not_found" : "friend_searching");
+    return Localization::Get(m_foundPlayers ? "friend_not_found" : "friend_searching");
 }
 
+/// Opens the chat with the person whose row the user has clicked.
 void FriendsPage::OnEntryChosen(Person& person) {
-    const Partner partner{.role = person.role, .channel = ""};
+    const Partner partner{.playerId = person.playerId};
     Owner().GetComponentAbove<SocialPanel>()->ShowTalk(partner, DisplayNameOf(person));
 }
 

@@ -9,7 +9,7 @@ namespace Hotfix {
 
 /// An entry on the friends page: a friend, a player who has sent a request, or a search result.
 struct Person {
-    uint64_t role = 0;
+    uint64_t playerId = 0;
     std::string name;
     /// The user's note for a friend, which is shown instead of the name; empty if there is none.
     std::string note;
@@ -36,9 +36,9 @@ private:
     void AnswerRequest(bool accepts);
     void OpenFriendPage();
 
-    /// `m_shownRole`: id of the player in this row. `m_shownSince`: the engine::Now() at which the row began
-    /// to show this player.
-    uint64_t m_shownRole = 0;
+    /// `m_shownPlayerId`: id of the player in this row. `m_shownSince`: the engine::Now() at which the row
+    /// began to show this player.
+    uint64_t m_shownPlayerId = 0;
     double m_shownSince = 0;
 };
 
@@ -65,16 +65,14 @@ protected:
 private:
     void OnContactsChanged();
     engine::Task<> Search();
-    void OnSearchResponse(const std::optional<Contacts::Found>& found);
+    void OnSearchResponse(const std::optional<Contacts::FoundPlayers>& found);
     void ShowFriendPolicy();
-    /// Returns the requests and friends, which are listed while the search field is empty.
     static Entries CollectContacts();
-    /// Returns the friends and other players who match the searched text.
     Entries CollectMatches() const;
 
     std::string m_searchedText;
     /// The players whose names contain `m_searchedText`; std::nullopt until the server has answered.
-    std::optional<Contacts::Found> m_found;
+    std::optional<Contacts::FoundPlayers> m_foundPlayers;
     /// Whether the last search has failed.
     bool m_hasSearchFailed = false;
     engine::TaskHandle m_searchTask;

@@ -19,7 +19,8 @@ struct LineRange {
 /// Returns which of the `lines` have rows after the current update: those that have one of the `rows`
 /// already, and at most 12 more next to them. Creating all rows in one frame would cause a noticeable delay.
 LineRange ChooseLinesWithRows(const Conversation::Lines& lines, const RowsByLine& rows) {
-    // Find the lines that have rows already. If there are none, start at the newest line.
+    // Find the range of the lines that have rows already. If there are none, begin with an empty range behind
+    // the newest line.
     size_t first = lines.size(), end = 0;
     for (size_t i = 0; i < lines.size(); ++i) {
         if (!rows.contains(lines[i].get())) continue;
@@ -39,31 +40,52 @@ LineRange ChooseLinesWithRows(const Conversation::Lines& lines, const RowsByLine
     return {first, end};
 }
 
+/// Returns the rows that already show the lines in `range`, and null for each line without a row. Removes
+/// these rows from `rows`: those that stay there are no longer needed.
+std::vector<engine::Ref<MessageLine>> TakeRows(const Conversation::Lines& lines, LineRange range,
+                                               RowsByLine& rows) {
+    std::vector<engine::Ref<MessageLine>> taken;
+    for (size_t i = range.first; i < range.end; ++i) {
+        const auto row = rows.find(lines[i].get());
+        if (row == rows.end()) {
+            taken.emplace_back(nullptr);
+        } else {
+            taken.push_back(row->second);
+            rows.erase(row);
+        }
+    }
+    return taken;
+}
+
 }  // namespace
 
-void MessageColumn::Show(std::shared_ptr<Conversation> talk) {
-    m_changes.End();
-    m_talk = std::move(talk);
-    for (const Row& row : m_rows) Release(row);
+void MessageColumn::Show(std::shared_ptr<Conversation> conversation) {
+    m_conversationSubscription.End();
+    m_conversation = std::move(conversation);
+    for (const Row& row : m_rows) ReleaseRow(row);
     m_rows.clear();
+    // Hide the hint for an empty chat until the first page of lines has arrived.
     empty->Owner().SetActive(false);
-    m_hasLoaded = false;
-    if (!m_talk) return;
+    m_hasFirstPage = false;
+    if (!m_conversation) return;
 
+    // The conversation also raises onChanged when its first page has arrived, even if that page is empty.
     const auto onChanged = [this] {
-        m_hasLoaded = true;
+        m_hasFirstPage = true;
         m_throttle.RequestUpdate();
     };
-    m_changes = m_talk->onChanged.Subscribe({this, onChanged});
+    m_conversationSubscription = m_conversation->onChanged.Subscribe({this, onChanged});
     ScrollToEnd();
 }
 
 void MessageColumn::ScrollToEnd() {
-    m_scrollsToEnd = true;
+    m_mustScrollToEnd = true;
+    // Refresh() scrolls after it has updated the rows.
     m_mustUpdateRows = true;
-    // Let LoadMore() request lines again if the view is near an end afterwards.
-    m_nearTop = false;
-    m_nearEnd = false;
+    // LoadMore() requests lines when the view comes near an end. After this jump, the view counts as coming
+    // from elsewhere, even if it was near an end before.
+    m_isNearTop = false;
+    m_isNearEnd = false;
 }
 
 void MessageColumn::SetPlayingLine(std::shared_ptr<ChatLine> line) {
@@ -72,55 +94,65 @@ void MessageColumn::SetPlayingLine(std::shared_ptr<ChatLine> line) {
 }
 
 void MessageColumn::OnFrame() {
-    if (!m_talk) return;
+    if (!m_conversation) return;
     if (m_throttle.IsDue() || m_mustUpdateRows) Refresh();
     LoadMore();
 }
 
 // ---- Rows
 
+/// Returns the y coordinate of the row's lower edge, relative to the top of the column.
 float MessageColumn::RowBottom(const Row& row) {
     const RectangleTransform& rectangle = *RectangleTransform::Of(row->Owner());
     return rectangle.AnchoredPosition().y - rectangle.Pivot().y * rectangle.Size().y;
 }
 
+/// Returns whether the user has scrolled to the end, or almost. All lengths are in canvas units.
 bool MessageColumn::IsAtEnd() const {
     constexpr float Tolerance = 40;
     const ScrollView& view = *GetComponent<ScrollView>();
-    const float scrolled = view.Content()->AnchoredPosition().y;
-    return scrolled >= view.Content()->Size().y - view.Viewport()->Size().y - Tolerance;
+    const float heightAbove = view.Content()->AnchoredPosition().y;
+    return heightAbove >= view.Content()->Size().y - view.Viewport()->Size().y - Tolerance;
 }
 
+/// Updates the rows, and keeps the visible lines in place or follows the end.
 void MessageColumn::Refresh() {
     ScrollView& view = *GetComponent<ScrollView>();
-    const bool followsEnd = (m_scrollsToEnd || IsAtEnd()) && m_talk->IsAtNewest();
-    const std::vector<RowPosition> before = PositionsInAndBelowView();
+    const bool followsEnd = (m_mustScrollToEnd || IsAtEnd()) && m_conversation->IsAtNewest();
+    const std::vector<RowPosition> oldPositions = PositionsInAndBelowView();
 
     UpdateRows();
     engine::ui::Layout::RebuildNow(*view.Content());
-    empty->Owner().SetActive(m_rows.empty() && m_hasLoaded);
+    empty->Owner().SetActive(m_rows.empty() && m_hasFirstPage);
 
     if (followsEnd) {
-        view.SetVerticalPosition(0);
-        // If UpdateRows() has left rows for the next frames, scroll to the end again after those.
-        m_scrollsToEnd = m_mustUpdateRows;
+        constexpr float LowerEnd = 0;
+        view.SetVerticalPosition(LowerEnd);
+        // UpdateRows() may have added only some of the rows, and adds the others in the next frames. Then
+        // scroll to the end again.
+        m_mustScrollToEnd = m_mustUpdateRows;
     } else {
-        KeepInPlace(before);
+        KeepInPlace(oldPositions);
     }
 }
 
+/// Returns the positions of the rows that are visible or below the visible ones.
 std::vector<MessageColumn::RowPosition> MessageColumn::PositionsInAndBelowView() const {
-    const float scrolled = GetComponent<ScrollView>()->Content()->AnchoredPosition().y;
+    const float heightAbove = GetComponent<ScrollView>()->Content()->AnchoredPosition().y;
     std::vector<RowPosition> positions;
     for (const Row& row : m_rows) {
-        const bool isInOrBelowView = RowBottom(row) + scrolled < 0;
+        // The y axis points up. So a row whose lower edge is above the view's upper edge has a positive
+        // value.
+        const float bottomInView = RowBottom(row) + heightAbove;
+        const bool isInOrBelowView = bottomInView < 0;
         if (isInOrBelowView) positions.push_back({row, row->ShownLine(), RowBottom(row)});
     }
     return positions;
 }
 
-void MessageColumn::KeepInPlace(const std::vector<RowPosition>& before) {
-    for (const RowPosition& position : before) {
+/// Scrolls so that the first row in `oldPositions` that still shows its line is where it was.
+void MessageColumn::KeepInPlace(const std::vector<RowPosition>& oldPositions) {
+    for (const RowPosition& position : oldPositions) {
         // The row may have been reused for another line.
         if (position.row->ShownLine() != position.line) continue;
         // Scroll by the distance that this row has moved, so that it's back where it was.
@@ -132,40 +164,34 @@ void MessageColumn::KeepInPlace(const std::vector<RowPosition>& before) {
 /// Updates the rows to match the conversation's lines. If many rows are missing, adds only some of them, and
 /// leaves the others for the next frames.
 void MessageColumn::UpdateRows() {
-    const Conversation::Lines& lines = m_talk->GetLines();
+    const Conversation::Lines& lines = m_conversation->GetLines();
     RowsByLine oldRows;
     for (const Row& row : m_rows) oldRows.emplace(row->ShownLine().get(), row);
-    const auto [first, end] = ChooseLinesWithRows(lines, oldRows);
-    m_mustUpdateRows = end - first < lines.size();
+    const LineRange range = ChooseLinesWithRows(lines, oldRows);
+    // If some lines get no row yet, go on in the next frame.
+    m_mustUpdateRows = range.end - range.first < lines.size();
 
-    // Keep the rows of these lines, and release the others, so that MakeRow() can use them again.
+    // Keep the rows of the lines in `range`, and release the others, so that MakeRow() can use them again.
     m_rows.clear();
-    std::vector<Row> rows;
-    for (size_t i = first; i < end; ++i) {
-        const auto oldRow = oldRows.find(lines[i].get());
-        if (oldRow == oldRows.end()) {
-            rows.emplace_back();
-        } else {
-            rows.push_back(oldRow->second);
-            oldRows.erase(oldRow);
-        }
-    }
-    for (const auto& [line, row] : oldRows) Release(row);
+    std::vector<Row> rows = TakeRows(lines, range, oldRows);
+    for (const auto& [line, row] : oldRows) ReleaseRow(row);
 
     // Make the missing rows, and bring all rows into the order of the lines.
     for (size_t i = 0; i < rows.size(); ++i) {
-        const size_t lineIndex = first + i;
+        const size_t lineIndex = range.first + i;
         const std::shared_ptr<ChatLine>& line = lines[lineIndex];
         const ChatLine* lineAbove = lineIndex > 0 ? lines[lineIndex - 1].get() : nullptr;
         if (!rows[i]) rows[i] = MakeRow(line->isOwn);
         if (rows[i]->Owner().SiblingIndex() != i) rows[i]->Owner().SetSiblingIndex(i);
-        rows[i]->Show(line, lineAbove, m_talk->partner.IsChannel(), line == m_playingLine);
+        rows[i]->Show(line, lineAbove, m_conversation->partner.IsChannel(), line == m_playingLine);
     }
     m_rows = std::move(rows);
 }
 
-/// Returns a visible row: a spare one if possible, else a new one.
+/// Returns a visible row: a spare one if possible, else a new one. `isOwn`: whether the row is for a line by
+/// the user.
 MessageColumn::Row MessageColumn::MakeRow(bool isOwn) {
+    // There's one list of spare rows for each value of `isOwn`.
     std::vector<Row>& spareRows = m_spareRows[isOwn];
     if (!spareRows.empty()) {
         const Row row = spareRows.back();
@@ -179,6 +205,7 @@ MessageColumn::Row MessageColumn::MakeRow(bool isOwn) {
         engine::Instantiate(original->Owner(), &GetComponent<ScrollView>()->Content()->Owner());
     object->SetActive(true);
     const Row row = object->GetComponent<MessageLine>();
+    // The text and the note below it react alike.
     const auto onClick = [this, row] { onTapped.Raise(row->ShownLine()); };
     row->bubble->onClick += {this, onClick};
     row->note->GetComponent<engine::ui::Button>()->onClick += {this, onClick};
@@ -186,15 +213,17 @@ MessageColumn::Row MessageColumn::MakeRow(bool isOwn) {
 }
 
 /// Hides a row and keeps it for MakeRow().
-void MessageColumn::Release(const Row& row) {
+void MessageColumn::ReleaseRow(const Row& row) {
     row->Owner().SetActive(false);
     m_spareRows[row->ShownLine()->isOwn].push_back(row);
 }
 
 // ---- Scrolling
 
+/// Requests more lines when the user has scrolled near one end of the loaded ones.
 void MessageColumn::LoadMore() {
-    // Wait until all loaded lines have rows: before that, the ends of the content aren't those of the lines.
+    // Wait until all loaded lines have rows. Before that, the user may be near the end of the rows, but not
+    // of the lines.
     if (m_mustUpdateRows) return;
 
     const ScrollView& view = *GetComponent<ScrollView>();
@@ -205,13 +234,13 @@ void MessageColumn::LoadMore() {
     // Request more lines only once each time the view comes near an end, and not in every frame while it
     // stays there.
     const float nearDistance = viewHeight / 2;
-    const bool wasNearTop = m_nearTop;
-    m_nearTop = heightAbove < nearDistance;
-    if (m_nearTop && !wasNearTop) m_talk->LoadOlder();
+    const bool wasNearTop = m_isNearTop;
+    m_isNearTop = heightAbove < nearDistance;
+    if (m_isNearTop && !wasNearTop) m_conversation->LoadOlder();
 
-    const bool wasNearEnd = m_nearEnd;
-    m_nearEnd = heightBelow < nearDistance;
-    if (m_nearEnd && !wasNearEnd && !m_talk->IsAtNewest()) m_talk->LoadNewer();
+    const bool wasNearEnd = m_isNearEnd;
+    m_isNearEnd = heightBelow < nearDistance;
+    if (m_isNearEnd && !wasNearEnd && !m_conversation->IsAtNewest()) m_conversation->LoadNewer();
 }
 
 }  // namespace Hotfix

@@ -20,8 +20,8 @@ public:
 
     engine::Event<const std::shared_ptr<ChatLine>&> onTapped;
 
-    /// Shows `talk`, scrolled to its end. Null clears the column.
-    void Show(std::shared_ptr<Conversation> talk);
+    /// Shows `conversation`, scrolled to its end. Null clears the column.
+    void Show(std::shared_ptr<Conversation> conversation);
     void ScrollToEnd();
     /// Sets which voice message is playing; null when playback has ended.
     void SetPlayingLine(std::shared_ptr<ChatLine> line);
@@ -40,22 +40,18 @@ private:
         float bottom;
     };
 
-    /// Updates the rows, and keeps the visible lines in place or follows the end.
     void Refresh();
-    /// Returns the positions of the rows that are visible or below the visible ones.
     std::vector<RowPosition> PositionsInAndBelowView() const;
-    /// Scrolls so that the first row in `before` that still shows its line is where it was.
-    void KeepInPlace(const std::vector<RowPosition>& before);
+    void KeepInPlace(const std::vector<RowPosition>& oldPositions);
     void UpdateRows();
     Row MakeRow(bool isOwn);
-    void Release(const Row& row);
+    void ReleaseRow(const Row& row);
     void LoadMore();
     bool IsAtEnd() const;
-    /// Returns the y coordinate of the row's lower edge, relative to the top of the column.
     static float RowBottom(const Row& row);
 
-    std::shared_ptr<Conversation> m_talk;
-    engine::Subscription m_changes;
+    std::shared_ptr<Conversation> m_conversation;
+    engine::Subscription m_conversationSubscription;
     std::vector<Row> m_rows;
     /// Hidden rows that can be used again: [0] for lines of other players, [1] for the user's own lines.
     std::array<std::vector<Row>, 2> m_spareRows;
@@ -64,15 +60,15 @@ private:
     Throttle m_throttle{0.03};
     std::shared_ptr<ChatLine> m_playingLine;
     /// Whether to scroll to the end with the next update of the rows.
-    bool m_scrollsToEnd = false;
+    bool m_mustScrollToEnd = false;
     /// Whether the conversation's first page has arrived. Until then, the `empty` label stays hidden.
-    bool m_hasLoaded = false;
+    bool m_hasFirstPage = false;
     /// Whether the next frame updates the rows regardless of m_throttle, because some are missing or have to
     /// look different.
     bool m_mustUpdateRows = false;
     /// Whether the view was near the top, or near the end, in the last frame. More lines are requested only
     /// when one of these becomes true.
-    bool m_nearTop = false, m_nearEnd = false;
+    bool m_isNearTop = false, m_isNearEnd = false;
 };
 
 }  // namespace Hotfix

@@ -19,13 +19,14 @@ void SetTextOrHide(engine::ui::Label& label, const std::string& text) {
 /// Returns the day of the year on which the line was written, in local time.
 int DayOf(const ChatLine& line) { return engine::Clock::LocalTime(static_cast<int64_t>(line.time)).tm_yday; }
 
-/// Returns whether `line` shows its time: if the line before it is from another day, or much older. `before`
-/// is null for the first line.
-bool NeedsTime(const ChatLine& line, const ChatLine* before) {
-    if (line.time == 0) return false;
-    if (!before) return true;
+/// Returns whether `line` shows its time: if the line above it is from another day, or much older.
+/// `lineAbove` is null for the first line.
+bool NeedsTime(const ChatLine& line, const ChatLine* lineAbove) {
+    const bool hasTime = line.time != 0;
+    if (!hasTime) return false;
+    if (!lineAbove) return true;
     constexpr uint64_t TenMinutes = 10 * 60'000;
-    return line.time > before->time + TenMinutes || DayOf(line) != DayOf(*before);
+    return line.time > lineAbove->time + TenMinutes || DayOf(line) != DayOf(*lineAbove);
 }
 
 /// Returns the key of the text that says why a line wasn't sent; null if there is no problem.
@@ -46,29 +47,31 @@ const char* ProblemWith(State state) {
 
 }  // namespace
 
-void MessageLine::Show(const std::shared_ptr<ChatLine>& line, const ChatLine* before, bool isChannel,
-                       bool plays) {
+void MessageLine::Show(const std::shared_ptr<ChatLine>& line, const ChatLine* lineAbove, bool isChannel,
+                       bool isPlaying) {
+    // If the row is reused for another line, let ShowState() show the state of that line.
     if (m_line != line) {
         m_line = line;
         m_shownState.reset();
     }
 
-    const bool needsTime = NeedsTime(*line, before);
+    const bool needsTime = NeedsTime(*line, lineAbove);
     SetTextOrHide(*time,
                   needsTime ? FormatMessageTime(line->time, ServerMilliseconds(), /*exact=*/true) : "");
 
-    // In channels, name the author above the first of several lines.
-    const bool isFirstOfAuthor = needsTime || !before || before->from != line->from;
+    // In channels, name the author above the first of several lines, and again after each time.
+    const bool isFirstOfAuthor = needsTime || !lineAbove || lineAbove->from != line->from;
     const bool needsName = isChannel && !line->isOwn && isFirstOfAuthor;
     SetTextOrHide(*name, needsName ? line->name : "");
-    ShowText(plays);
+    ShowText(isPlaying);
     ShowState();
 }
 
-void MessageLine::ShowText(bool plays) {
+/// Shows the text, or the length of a voice message and its play button.
+void MessageLine::ShowText(bool isPlaying) {
     const bool isVoice = !m_line->voice.empty();
     icon->Owner().SetActive(isVoice);
-    icon->SetShape(plays ? "stop" : "play");
+    icon->SetShape(isPlaying ? "stop" : "play");
     text->SetText(isVoice ? engine::Format("{0}″", static_cast<int>(std::ceil(m_line->seconds)))
                           : m_line->text);
 
@@ -82,7 +85,9 @@ void MessageLine::ShowText(bool plays) {
     bubble->GetComponent<engine::ui::Image>()->raycastTarget = isTappable;
 }
 
+/// Shows below the line whether it's being sent, or why it wasn't sent.
 void MessageLine::ShowState() {
+    // Show() may run often. Only a new state may restart ShowSending(), which begins with a delay.
     if (m_shownState == m_line->state) return;
     m_shownState = m_line->state;
 

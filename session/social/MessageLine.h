@@ -10,20 +10,22 @@ namespace Hotfix {
 /// The view of one line in a conversation, with its time, its author and whether it was sent.
 class MessageLine : public engine::Component {
 public:
+    /// `note` says below the text whether the line was sent.
     engine::Ref<engine::ui::Label> time, name, text, note;
     engine::Ref<engine::ui::Button> bubble;
     /// The play or stop icon of a voice message.
     engine::Ref<engine::ui::Image> icon;
 
-    /// Shows `line`. `before` is the line above it, or null. `plays` tells whether the line's voice message
-    /// is playing.
-    void Show(const std::shared_ptr<ChatLine>& line, const ChatLine* before, bool isChannel, bool plays);
+    /// Shows `line`. `lineAbove` is null for the first line. `isPlaying` tells whether the line's voice
+    /// message is playing.
+    void Show(const std::shared_ptr<ChatLine>& line, const ChatLine* lineAbove, bool isChannel,
+              bool isPlaying);
     const std::shared_ptr<ChatLine>& ShownLine() const { return m_line; }
 
     BOOST_DESCRIBE_CLASS(MessageLine, (engine::Component), (time, name, text, note, bubble, icon), (), ())
 
 private:
-    void ShowText(bool plays);
+    void ShowText(bool isPlaying);
     void ShowState();
     engine::Task<> ShowSending();
 

@@ -45,6 +45,8 @@ std::string OneLine(const std::string& text, size_t maxCharacters) {
 }
 
 std::string ToastText(const std::string& text, size_t room) {
+    // Each letter takes at least one column, so this is more than enough. If letters are left over below, the
+    // text is cut.
     const std::u32string letters = engine::ToCodePoints(OneLine(text, 2 * room));
 
     // Count the letters that fit. Chinese characters and others from `FirstWide` on take two columns.

@@ -12,21 +12,22 @@ class Throttle {
 public:
     explicit Throttle(double interval = 0.2) : m_interval(interval) {}
 
-    void RequestUpdate() { m_wanted = true; }
+    void RequestUpdate() { m_isRequested = true; }
     /// Returns whether to update now. Returns true once after one or more calls of RequestUpdate(), as soon
     /// as the interval has passed.
     bool IsDue() {
         const double now = engine::Now();
-        if (!m_wanted || now < m_next) return false;
-        m_wanted = false;
-        m_next = now + m_interval;
+        if (!m_isRequested || now < m_nextUpdateAt) return false;
+        m_isRequested = false;
+        m_nextUpdateAt = now + m_interval;
         return true;
     }
 
 private:
     const double m_interval;
-    bool m_wanted = false;
-    double m_next = 0;
+    bool m_isRequested = false;
+    /// The engine::Now() before which there is no further update.
+    double m_nextUpdateAt = 0;
 };
 
 /// A page with a list of T, and a hint for when the list is empty. The scroll position doesn't change when
@@ -42,9 +43,11 @@ public:
     engine::Ref<engine::ui::Label> empty;
 
     void OnCreated() override {
+        // The data of a row is the shared pointer to its entry.
         const auto onSelected = [this](Item& row) {
             OnEntryChosen(**row.template GetData<std::shared_ptr<T>>());
         };
+        // The list calls Refresh() when it's ready.
         this->InitRendererList({this, onSelected}, /*OnUpdate=*/{}, {this, &RowPage::Refresh});
     }
     /// Replaces the base class's function, which would scroll to the beginning of the list.
@@ -56,6 +59,7 @@ public:
     BOOST_DESCRIBE_CLASS(RowPage, (Base), (empty), (), ())
 
 protected:
+    /// Returns the entries to list.
     virtual Entries Collect() = 0;
     /// Returns the hint to show with `entries`, such as what to do if there are none. Empty for no hint.
     virtual std::string Hint(const Entries& entries) const = 0;
@@ -65,6 +69,7 @@ protected:
     void RefreshSoon() { m_throttle.RequestUpdate(); }
 
 private:
+    /// Shows the current entries, and a hint if there is one.
     void Refresh() {
         auto& list = *this->m_Dlist;
         auto& entries = this->m_dataList->entries;
@@ -78,6 +83,8 @@ private:
 
         // The list calls this function again when it's initialised; see OnCreated().
         if (!list.HasInited()) return;
+        // SetDataProvider() scrolls to the beginning, so call it only once. RefreshDataProvider() interrupts
+        // touches on the rows, so call it only if their number changes.
         if (!list.GetDataProvider())
             list.SetDataProvider(this->m_dataList);
         else if (!hasSameCount)

@@ -9,7 +9,7 @@ namespace Hotfix {
 
 void SocialButton::OnCreated() {
     RedBtnBase::OnCreated();
-    // The base class calls SetNew() for each message on this topic.
+    // This message makes the base class call SetNew(), which updates the dot.
     const auto updateRedDot = [this] { engine::MessageBus::Get().Post(_redMsgStr); };
     UserPart<Talks>().onChanged += {this, updateRedDot};
     UserPart<Contacts>().onChanged += {this, updateRedDot};

@@ -15,7 +15,9 @@ public:
     BOOST_DESCRIBE_CLASS(SocialButton, (RedBtnBase), (), (), ())
 
 protected:
+    /// Sets the topic of the messages after which the base class calls SetNew().
     void SetMsgStr() override;
+    /// Shows or hides the red dot.
     void SetNew() override;
 };
 

@@ -22,21 +22,22 @@ engine::Maybe<SocialPanel> SocialPanel::Find() {
     return view && view->Owner().Active() ? view->GetComponent<SocialPanel>() : nullptr;
 }
 
-/// Opens the panel, and then calls `show`, which chooses the page.
-void SocialPanel::Open(std::function<void(SocialPanel&)> show) {
-    const auto onOpened = [show = std::move(show)](engine::Maybe<UI::BaseUI> view) {
+/// Opens the panel, and then calls `choosePage` with it.
+void SocialPanel::Open(std::function<void(SocialPanel&)> choosePage) {
+    const auto onOpened = [choosePage = std::move(choosePage)](engine::Maybe<UI::BaseUI> view) {
         if (!view) return;
         const auto panel = view->GetComponent<SocialPanel>();
-        // Clear the last search, which would hide new friend requests.
+        // Clear the search field of the friends page: the last search would hide new friend requests.
         SetTextIn(*panel->friends->wanted, "");
-        show(*panel);
+        choosePage(*panel);
     };
     UIManager::Instance()->OpenPanel(Path, onOpened);
 }
 
 void SocialPanel::Open() {
     Open([](SocialPanel& panel) {
-        // Show the tabs first: while they're hidden, they aren't in their toggle group, and both could be on.
+        // Go back to the page with the tabs first. On a hidden page, the tabs aren't in their toggle group,
+        // so switching one on wouldn't switch off the other.
         panel.Back();
         const bool hasOnlyRequests =
             UserPart<Talks>().UnreadCount() == 0 && !UserPart<Contacts>().Requests().empty();
@@ -45,8 +46,8 @@ void SocialPanel::Open() {
     });
 }
 
-void SocialPanel::OpenTalk(uint64_t role, const std::string& name) {
-    Open([=](SocialPanel& panel) { panel.ShowTalk({role, ""}, name); });
+void SocialPanel::OpenTalk(uint64_t playerId, const std::string& name) {
+    Open([=](SocialPanel& panel) { panel.ShowTalk({.playerId = playerId}, name); });
 }
 
 void SocialPanel::Close() { UIManager::Instance()->Close(&Owner()); }
@@ -75,9 +76,9 @@ void SocialPanel::ShowTalk(const Partner& partner, const std::string& name) {
     talk->Show(partner, name);
 }
 
-void SocialPanel::ShowFriend(uint64_t role) {
+void SocialPanel::ShowFriend(uint64_t playerId) {
     ShowPage(person->Owner());
-    person->Show(role);
+    person->Show(playerId);
 }
 
 void SocialPanel::Back() { ShowPage(*home); }

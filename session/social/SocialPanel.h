@@ -26,11 +26,11 @@ public:
     /// Opens the panel with the friends tab if friend requests are waiting and no message is unread, else
     /// with the tab for chats.
     static void Open();
-    static void OpenTalk(uint64_t role, const std::string& name);
+    static void OpenTalk(uint64_t playerId, const std::string& name);
     void Close();
 
     void ShowTalk(const Partner& partner, const std::string& name);
-    void ShowFriend(uint64_t role);
+    void ShowFriend(uint64_t playerId);
     /// Goes back to the chats or the friends, whichever tab was open last.
     void Back();
 
@@ -42,7 +42,7 @@ public:
                          (), ())
 
 private:
-    static void Open(std::function<void(SocialPanel&)> show);
+    static void Open(std::function<void(SocialPanel&)> choosePage);
     void ShowPage(const engine::SceneObject& page);
     void UpdateRedDots();
 };

@@ -34,8 +34,8 @@ void TalkPage::OnCreated() {
     press->onUp += {this, [this](engine::ui::PointerData&) { SendRecording(); }};
 }
 
-void TalkPage::Show(const Partner& partner, const std::string& called) {
-    const bool isOpen = m_talk && m_talk->partner == partner;
+void TalkPage::Show(const Partner& partner, const std::string& partnerName) {
+    const bool isOpen = m_conversation && m_conversation->partner == partner;
     if (isOpen) {
         column->ScrollToEnd();
         return;
@@ -47,51 +47,56 @@ void TalkPage::Show(const Partner& partner, const std::string& called) {
     m_player->Stop();
     m_question.Close();
 
-    m_partnerName = called;
-    m_talk = UserPart<Talks>().Open(partner);
-    UserPart<Talks>().SetVisibleTalk(partner);
-    m_changes = m_talk->onChanged.Subscribe({this, [this] { m_talk->MarkRead(); }});
-    m_talk->MarkRead();
+    m_partnerName = partnerName;
+    m_conversation = UserPart<Talks>().Open(partner);
+    UserPart<Talks>().SetShownPartner(partner);
+    // While the chat is visible, new messages are read at once.
+    m_conversationSubscription =
+        m_conversation->onChanged.Subscribe({this, [this] { m_conversation->MarkRead(); }});
+    m_conversation->MarkRead();
 
     m_hasMicrophone = !engine::Microphone::Devices().empty();
-    SetTextIn(*field, m_talk->draft);
+    SetTextIn(*field, m_conversation->draft);
     leave->Owner().SetActive(partner.IsChannel());
     // Hide the microphone in channels, which only accept text.
     microphone->Owner().SetActive(!partner.IsChannel());
     ShowTitle();
     ShowInput();
-    column->Show(m_talk);
+    column->Show(m_conversation);
 }
 
 void TalkPage::OnDisabled() {
+    // Recording and playback end by themselves, because their components are on the same object.
     SaveDraft();
     m_question.Close();
-    m_changes.End();
+    m_conversationSubscription.End();
     column->Show(nullptr);
-    m_talk = nullptr;
+    m_conversation = nullptr;
     // When the application ends, Talks may be destroyed before this page.
-    if (const auto talks = engine::Scenes::Get().FindFirst<Talks>()) talks->SetVisibleTalk(std::nullopt);
+    if (const auto talks = engine::Scenes::Get().FindFirst<Talks>()) talks->SetShownPartner(std::nullopt);
 }
 
+/// Updates everything above the messages: the partner's name and state, and the buttons beside them.
 void TalkPage::ShowTitle() {
-    if (!m_talk) return;
-    const Partner& partner = m_talk->partner;
+    if (!m_conversation) return;
+    const Partner& partner = m_conversation->partner;
     const Contacts& contacts = UserPart<Contacts>();
-    const auto known = contacts.FindFriend(partner.role);
+    // A channel has no player id, so there is neither a `friendInfo` nor a `latestName` for it.
+    const auto friendInfo = contacts.FindFriend(partner.playerId);
 
-    const std::string latestName = UserPart<Talks>().DisplayName(partner.role);
+    const std::string latestName = UserPart<Talks>().DisplayName(partner.playerId);
     if (!latestName.empty()) m_partnerName = latestName;
     SetTruncatedText(*name, m_partnerName);
     if (partner.IsChannel())
         face->ShowChannel();
     else
-        face->Show(partner.role, m_partnerName, known && known->IsOnline);
+        face->Show(partner.playerId, m_partnerName, friendInfo && friendInfo->IsOnline);
 
     const bool wantsToBeFriend =
-        !partner.IsChannel() && contacts.RelationTo(partner.role) == Contacts::Relation::RequestReceived;
+        !partner.IsChannel() && contacts.RelationTo(partner.playerId) == Contacts::Relation::RequestReceived;
     accept->Owner().SetActive(wantsToBeFriend);
     // It's only known of friends whether they are online, so strangers can always be called.
-    const bool mayBeOnline = !known || known->IsOnline;
+    const bool mayBeOnline = !friendInfo || friendInfo->IsOnline;
     call->Owner().SetActive(!partner.IsChannel() && !wantsToBeFriend && mayBeOnline);
 
     const char* stateKey = "friend_offline";
@@ -101,20 +106,21 @@ void TalkPage::ShowTitle() {
         stateKey = "talk_channel";
     else if (wantsToBeFriend)
         stateKey = "friend_asks";
-    else if (!known)
+    else if (!friendInfo)
         stateKey = "talk_stranger";
-    else if (known->IsOnline)
+    else if (friendInfo->IsOnline)
         stateKey = "friend_online";
     state->SetText(Localization::Get(stateKey));
 }
 
 void TalkPage::OnFrame() {
-    if (!m_talk) return;
+    if (!m_conversation) return;
     LimitLength(*field, Conversation::LongestMessage);
-    m_talk->draft = TextIn(*field);
+    m_conversation->draft = TextIn(*field);
     StopAudioWhenCallBegins();
     ShowInput();
 
+    // A voice message can't be longer than this, so send it now.
     constexpr float MaxSeconds = 60;
     if (m_recorder->Seconds() >= MaxSeconds) SendRecording();
 }
@@ -138,7 +144,7 @@ void TalkPage::StopAudioWhenCallBegins() {
 
 /// Shows the text field, or in its place why the user can't type now.
 void TalkPage::ShowInput() {
-    const int64_t banSeconds = m_talk->partner.IsChannel() ? UserPart<Talks>().BanSecondsLeft() : 0;
+    const int64_t banSeconds = m_conversation->partner.IsChannel() ? UserPart<Talks>().BanSecondsLeft() : 0;
     const bool isRecording = m_recorder->IsRecording();
     std::string obstacle;
     if (isRecording)
@@ -149,6 +155,7 @@ void TalkPage::ShowInput() {
 
     // Finish the word that is being composed. Otherwise, its letters would be lost when the field is hidden.
     if (!canType && field->Active()) CommitComposition(*field);
+    // The label `closed` is in a box that takes the field's place. `lit` highlights the microphone.
     field->SetActive(canType);
     closed->Owner().Parent()->SetActive(!canType);
     closed->SetText(obstacle);
@@ -159,22 +166,24 @@ void TalkPage::ShowInput() {
     call->SetInteractable(!UserPart<Calls>().HasCall());
 }
 
+/// Stores the text of the field, with a word that the user is still composing, in the conversation. There,
+/// the text stays until the user opens the chat again.
 void TalkPage::SaveDraft() {
-    if (!m_talk) return;
+    if (!m_conversation) return;
     CommitComposition(*field);
     LimitLength(*field, Conversation::LongestMessage);
-    m_talk->draft = TextIn(*field);
+    m_conversation->draft = TextIn(*field);
 }
 
 void TalkPage::Send() {
-    if (!m_talk) return;
+    if (!m_conversation) return;
     // Copy the text to `draft`, including a word that the user is still composing.
     SaveDraft();
-    const std::string text(engine::Trim(m_talk->draft));
+    const std::string text(engine::Trim(m_conversation->draft));
     if (text.empty()) return;
     SetTextIn(*field, "");
-    m_talk->draft.clear();
-    m_talk->Send(text);
+    m_conversation->draft.clear();
+    m_conversation->Send(text);
     column->ScrollToEnd();
 }
 
@@ -182,28 +191,34 @@ void TalkPage::AskToLeave() {
     const auto onAnswer = [this](bool confirmed) {
         if (confirmed) LeaveChannel();
     };
-    m_question.Ask(Localization::Get("talk_leave"), Localization::Get("talk_leave_text"),
-                   Localization::Get("friend_keep"), Localization::Get("talk_leave_yes"), onAnswer);
+    const std::string title = Localization::Get("talk_leave"), text = Localization::Get("talk_leave_text");
+    const std::string cancel = Localization::Get("friend_keep");
+    const std::string confirm = Localization::Get("talk_leave_yes");
+    m_question.Ask(title, text, cancel, confirm, onAnswer);
 }
 
 void TalkPage::LeaveChannel() {
-    if (!m_talk) return;
-    UserPart<Talks>().LeaveChannel(m_talk->partner);
+    if (!m_conversation) return;
+    UserPart<Talks>().LeaveChannel(m_conversation->partner);
     Owner().GetComponentAbove<SocialPanel>()->Back();
 }
 
 void TalkPage::Call() {
-    if (m_talk) UserPart<Calls>().CallPlayer(m_talk->partner.role, m_partnerName);
+    if (m_conversation) UserPart<Calls>().CallPlayer(m_conversation->partner.playerId, m_partnerName);
 }
 
 void TalkPage::Accept() {
-    if (m_talk) UserPart<Contacts>().AnswerRequest(m_talk->partner.role, /*accepts=*/true);
+    if (m_conversation)
+        UserPart<Contacts>().AnswerRequest(m_conversation->partner.playerId, /*accepts=*/true);
 }
 
 // ---- Voice messages
 
+/// Begins to record a voice message. If that's impossible, shows a toast with the reason.
 void TalkPage::BeginRecording() {
     const char* obstacle = VoiceRecorder::UnavailableReason();
+    // The user may have connected a microphone since the chat was opened. ShowInput() then enables the button
+    // for the next press.
     m_hasMicrophone = !engine::Microphone::Devices().empty();
     if (obstacle) {
         UI::Utils::ShowTips(obstacle);
@@ -216,25 +231,26 @@ void TalkPage::BeginRecording() {
     m_recorder->Begin();
 }
 
+/// Ends the recording, if there is one, and sends it.
 void TalkPage::SendRecording() {
     if (!m_recorder->IsRecording()) return;
     constexpr float MinSeconds = 0.5f;
     const bool isTooShort = m_recorder->Seconds() < MinSeconds;
     const std::vector<int16_t> samples = m_recorder->End();
-    // The user has only tapped the button.
+    // The user has only tapped the button, and may not know how to record.
     if (isTooShort) {
         UI::Utils::ShowTips("talk_hold_to_speak");
         return;
     }
 
-    m_talk->SendVoice(samples);
+    m_conversation->SendVoice(samples);
     column->ScrollToEnd();
 }
 
 /// Sends a failed line again, or plays or stops a voice message.
 void TalkPage::OnLineTapped(const std::shared_ptr<ChatLine>& line) {
     if (line->state == ChatLine::State::Failed) {
-        m_talk->SendAgain(line);
+        m_conversation->SendAgain(line);
         return;
     }
 
@@ -243,6 +259,7 @@ void TalkPage::OnLineTapped(const std::shared_ptr<ChatLine>& line) {
     if (column->PlayingLine() == line) {
         m_player->Stop();
     } else {
+        // Play() ends the previous message, which resets the playing line. So set the new one afterwards.
         m_player->Play(line->voice);
         column->SetPlayingLine(line);
     }

@@ -27,7 +27,8 @@ public:
     /// Replaces the text field during a ban and while a voice message is recorded, and says why.
     engine::Ref<engine::ui::Label> closed;
 
-    void Show(const Partner& partner, const std::string& called);
+    /// Shows the chat with `partner`. If it's already open, only scrolls to its end.
+    void Show(const Partner& partner, const std::string& partnerName);
     void Send();
     void AskToLeave();
     void Call();
@@ -49,12 +50,11 @@ private:
     void SaveDraft();
     void LeaveChannel();
     void BeginRecording();
-    /// Ends the recording, if there is one, and sends it.
     void SendRecording();
     void OnLineTapped(const std::shared_ptr<ChatLine>& line);
 
-    std::shared_ptr<Conversation> m_talk;
-    engine::Subscription m_changes;
+    std::shared_ptr<Conversation> m_conversation;
+    engine::Subscription m_conversationSubscription;
     std::string m_partnerName;
     engine::Ref<VoiceRecorder> m_recorder;
     engine::Ref<VoicePlayer> m_player;

@@ -17,9 +17,10 @@ using MetaCore::Message::CoreEventType;
 
 namespace {
 
+/// Returns the other side of the chat to which `message` belongs. `isOwn`: whether the user has written it.
 Partner PartnerOf(const Records::ChatMessageInfo& message, bool isOwn) {
-    if (message.Type == Records::MessageType::Channel) return {0, message.ToChannelId};
-    return {isOwn ? message.ToUserRoleId : message.FromRoleId, ""};
+    if (message.Type == Records::MessageType::Channel) return {.channelId = message.ToChannelId};
+    return {.playerId = isOwn ? message.ToUserRoleId : message.FromRoleId};
 }
 
 /// Returns whether the current space shows channels.
@@ -32,13 +33,14 @@ bool HasChannels() {
 
 void Talks::OnCreated() {
     engine::MessageBus::Get().Subscribe(MetaCore::Message::Type::InternalCoreEvent,
-                                        {this, &Talks::OnCoreEvent}, /*immediate=*/true);
+                                        {this, &Talks::OnCoreEvent}, engine::Immediately);
     const auto service = MessageService();
-    service->MessageReceiveEvent() += {this, [this](const auto& news) { Receive(*news); }};
-    service->EnterChannelEvent() += {this, [this](const auto& channel) {
-                                         AddChannel(*channel);
-                                         SortAndNotify();
-                                     }};
+    service->MessageReceiveEvent() += {this, [this](const auto& messages) { Receive(*messages); }};
+    const auto onChannelEntered = [this](const auto& channel) {
+        AddChannel(*channel);
+        SortAndNotify();
+    };
+    service->EnterChannelEvent() += {this, onChannelEntered};
     service->LeaveChannelEvent() +=
         {this, [this](const auto& channel) { RemoveChannel(channel->ChannelId); }};
     GetComponent<Contacts>()->onChanged += {this, &Talks::UpdateNames};
@@ -50,41 +52,47 @@ void Talks::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
     if (event->type == CoreEventType::EnterWorldSpaceSuccessed) {
         OnSpaceEntered();
     } else if (event->type == CoreEventType::ReconnectSussess) {
+        // Outside a space, there's nothing to do yet: OnSpaceEntered() will fetch everything.
         if (m_isInSpace) FetchMissed();
     } else if (event->type == CoreEventType::LoginSuccessed || event->type == CoreEventType::Disconnected) {
+        // The previous session with the server is over.
         m_isInSpace = false;
     }
 }
 
 void Talks::OnSpaceEntered() {
-    // OnCoreEvent() resets m_isInSpace when the session with the server is lost. So if it's still set, the
-    // user has come directly from another space.
+    // m_isInSpace is only reset when the session with the server ends. So if it's still true, the user has
+    // come directly from another space.
     const bool hasChangedSpace = m_isInSpace;
     const bool isBackAfterLostSession = !m_isInSpace && m_hasEnteredSpace;
     m_isInSpace = true;
     m_hasEnteredSpace = true;
 
     if (hasChangedSpace) {
-        // The private chats are the same in all spaces.
+        // The private chats needn't be fetched again: they are the same in all spaces.
         FetchChannels();
     } else if (isBackAfterLostSession) {
         FetchMissed();
     } else {
+        // This is the first space since the sign-in.
         FetchChannels();
         FetchTalks();
     }
 }
 
+/// Fetches the chats and messages that were missed while the connection was lost.
 void Talks::FetchMissed() {
-    // The server doesn't confirm read marks, so send all of them again.
-    for (const auto& [role, time] : m_readUntil)
-        MessageService()->MarkC2CMessageAsReadByTimeStamp(role, static_cast<int64_t>(time));
+    // Tell the server again up to where the user has read each private chat: it doesn't confirm this, so
+    // earlier marks may have been lost.
+    for (const auto& [playerId, time] : m_readUntil)
+        MessageService()->MarkC2CMessageAsReadByTimeStamp(playerId, static_cast<int64_t>(time));
     MessageService()->PullC2COfflineMessage();
     FetchTalks();
     FetchChannels();
-    for (const auto& [partner, talk] : m_open) talk->OnReconnected();
+    for (const auto& [partner, conversation] : m_conversations) conversation->OnReconnected();
 }
 
+/// Requests the list of private chats, and updates their entries.
 void Talks::FetchTalks() {
     const auto onResponse = [this](int32_t status, const std::shared_ptr<Records::ChatRecordList>& list) {
         if (status != 0 || !list) return;
@@ -96,24 +104,26 @@ void Talks::FetchTalks() {
     MessageService()->GetC2CRecordList({this, onResponse});
 }
 
+/// Updates the entry for the private chat that `record` describes.
 void Talks::UpdateTalk(const Records::ChatRecord& record) {
     if (!record.LastMsg) return;
     const auto last = ChatLine::From(*record.LastMsg);
     const Partner partner = PartnerOf(*record.LastMsg, last->isOwn);
-    m_names[partner.role] = last->isOwn ? record.LastMsg->ToUserRoleName : last->name;
+    m_playerNames[partner.playerId] = last->isOwn ? record.LastMsg->ToUserRoleName : last->name;
 
     // A later message may have arrived since the server sent the list.
     Talk& talk = FindOrAdd(partner);
     if (!talk.last || talk.last->time <= last->time) talk.last = last;
 
     // The server may not know yet that the user has read these messages.
-    const auto readUntil = m_readUntil.find(partner.role);
+    const auto readUntil = m_readUntil.find(partner.playerId);
     const bool isRead = readUntil != m_readUntil.end() && readUntil->second >= last->time;
     talk.unread = isRead ? 0 : record.UnReadMsgCount;
 }
 
 // ---- Channels
 
+/// Requests the ids of the world's channels, and all channels that the user is in.
 void Talks::FetchChannels() {
     const auto onWorldChannels = [this](int32_t, const std::shared_ptr<Records::ChannelList>& list) {
         if (!list || !list->Channels) return;
@@ -127,6 +137,7 @@ void Talks::FetchChannels() {
     MessageService()->GetChannelList({this, onJoinedChannels});
 }
 
+/// Updates the entries for channels. `joined`: the channels that the user is in.
 void Talks::UpdateChannels(const Records::ChannelList& joined) {
     std::set<std::string> joinedIds;
     if (joined.Channels) {
@@ -138,14 +149,16 @@ void Talks::UpdateChannels(const Records::ChannelList& joined) {
 
     std::erase_if(m_list, [&](const auto& talk) {
         if (!talk->partner.IsChannel()) return false;
-        const bool isShown = HasChannels() && joinedIds.contains(talk->partner.channel);
+        const bool isShown = HasChannels() && joinedIds.contains(talk->partner.channelId);
         return !isShown;
     });
     SortAndNotify();
 }
 
+/// Adds the channel to the list, unless the space doesn't show channels. The caller has to sort the list.
 void Talks::AddChannel(const Records::ChannelBaseInfo& channel) {
-    const Partner partner{0, channel.ChannelId};
+    const Partner partner{.channelId = channel.ChannelId};
+    // Ignore a channel without an id: Partner would take it for a player.
     if (!HasChannels() || !partner.IsChannel()) return;
     Talk& talk = FindOrAdd(partner);
     talk.name = channel.Name;
@@ -153,23 +166,23 @@ void Talks::AddChannel(const Records::ChannelBaseInfo& channel) {
     // Fetch the channel's newest message for the list of chats.
     const auto onNewest = [this, partner](int32_t status,
                                           const std::shared_ptr<Records::ChatMessageList>& list) {
-        // The user may have left the channel meanwhile.
+        // The user may have left the channel meanwhile. If there are no messages, `Messages` is std::nullopt.
         if (status == 0 && list && list->Messages && Find(partner))
             UpdateLastLine(partner, ChatLine::From(*list->Messages->back()));
     };
     constexpr int32_t Count = 1;
     constexpr int64_t NoTimeLimit = 0;
-    MessageService()->GetChannelHistoryMessage(partner.channel, Count, NoTimeLimit, {this, onNewest});
+    MessageService()->GetChannelHistoryMessage(partner.channelId, Count, NoTimeLimit, {this, onNewest});
 }
 
 void Talks::RemoveChannel(const std::string& id) {
-    std::erase_if(m_list,
-                  [&](const auto& talk) { return talk->partner.channel == id && talk->partner.IsChannel(); });
+    std::erase_if(
+        m_list, [&](const auto& talk) { return talk->partner.channelId == id && talk->partner.IsChannel(); });
     SortAndNotify();
 }
 
 void Talks::LeaveChannel(const Partner& channel) {
-    const auto onResponse = [this, id = channel.channel](int32_t status) {
+    const auto onResponse = [this, id = channel.channelId](int32_t status) {
         if (status != 0) {
             UI::Utils::ShowTips("friend_fails");
             return;
@@ -177,7 +190,7 @@ void Talks::LeaveChannel(const Partner& channel) {
         RemoveChannel(id);
         UI::Utils::ShowTips("talk_left");
     };
-    MessageService()->LeaveChannel(channel.channel, {this, onResponse});
+    MessageService()->LeaveChannel(channel.channelId, {this, onResponse});
 }
 
 int64_t Talks::BanSecondsLeft() const { return MetaCore::NetworkManager::Instance()->unForbidTime; }
@@ -185,22 +198,22 @@ int64_t Talks::BanSecondsLeft() const { return MetaCore::NetworkManager::Instanc
 // ---- Messages
 
 std::shared_ptr<Conversation> Talks::Open(const Partner& partner) {
-    // Forget the conversations that only m_open still holds.
-    std::erase_if(m_open, [](const auto& open) {
-        const bool isUnused = open.second.use_count() == 1;
-        return isUnused && !open.second->HasUnsentMessages();
+    // m_conversations holds each conversation once. Without another holder, no page shows it.
+    const auto isUnused = [](const std::shared_ptr<Conversation>& one) { return one.use_count() == 1; };
+    std::erase_if(m_conversations, [&](const auto& entry) {
+        return isUnused(entry.second) && !entry.second->HasUnsentMessages();
     });
 
-    std::shared_ptr<Conversation>& talk = m_open[partner];
-    if (!talk) talk = std::make_shared<Conversation>(partner, *this);
-    // If no page was using this conversation, go back to its newest lines: the last page may have left it at
-    // older ones.
-    const bool isUnused = talk.use_count() == 1;
-    if (isUnused) talk->GoToNewest();
-    return talk;
+    std::shared_ptr<Conversation>& conversation = m_conversations[partner];
+    if (!conversation) conversation = std::make_shared<Conversation>(partner, *this);
+    // The last page that showed this conversation may have left it at older lines.
+    if (isUnused(conversation)) conversation->GoToNewest();
+    return conversation;
 }
 
+/// Handles new messages from the server.
 void Talks::Receive(const Records::ChatMessageList& messages) {
+    // Earlier messages don't matter: OnSpaceEntered() fetches the chats.
     if (!m_isInSpace || !messages.Messages) return;
     for (const auto& message : *messages.Messages) {
         const auto line = ChatLine::From(*message);
@@ -208,26 +221,28 @@ void Talks::Receive(const Records::ChatMessageList& messages) {
         if (!partner.IsChannel()) ReceivePrivate(*message, partner, line);
         UpdateLastLine(partner, line);
 
-        const auto open = m_open.find(partner);
-        if (open != m_open.end()) {
+        const auto found = m_conversations.find(partner);
+        if (found != m_conversations.end()) {
             // Hold the conversation: its event handlers may call Open(), which removes unused ones.
-            const std::shared_ptr<Conversation> conversation = open->second;
+            const std::shared_ptr<Conversation> conversation = found->second;
             conversation->Add(line);
         }
     }
 }
 
+/// Counts and announces a private message, if it's new. `line` is the message as chats show it.
 void Talks::ReceivePrivate(const Records::ChatMessageInfo& message, const Partner& partner,
                            const std::shared_ptr<ChatLine>& line) {
-    m_names[partner.role] = line->isOwn ? message.ToUserRoleName : line->name;
+    m_playerNames[partner.playerId] = line->isOwn ? message.ToUserRoleName : line->name;
     Talk& talk = FindOrAdd(partner);
-    talk.name = DisplayName(partner.role);
+    talk.name = DisplayName(partner.playerId);
 
     // Only count and announce new messages: after a reconnect, the server sends unread ones again.
     const bool isNew = !talk.last || talk.last->time < line->time;
     if (!isNew || line->isOwn) return;
     ++talk.unread;
-    if (m_visibleTalk != partner) Announce(line);
+    // The user needs no toast for the chat that they are looking at. TalkPage marks the message as read.
+    if (m_shownPartner != partner) Announce(line);
 }
 
 void Talks::UpdateLastLine(const Partner& partner, const std::shared_ptr<ChatLine>& line) {
@@ -248,15 +263,16 @@ void Talks::UpdateLastLine(const Partner& partner, const std::shared_ptr<ChatLin
         SortAndNotify();
 }
 
-void Talks::MarkRead(uint64_t role, uint64_t time) {
-    const auto talk = Find({role, ""});
+void Talks::MarkRead(uint64_t playerId, uint64_t time) {
+    const auto talk = Find({.playerId = playerId});
+    // Before the list of chats has arrived, `talk` may be null, and there may be unread messages.
     const bool isAllRead = talk && talk->unread == 0;
     if (isAllRead) return;
 
-    uint64_t& readUntil = m_readUntil[role];
+    uint64_t& readUntil = m_readUntil[playerId];
     if (time <= readUntil) return;
     readUntil = time;
-    MessageService()->MarkC2CMessageAsReadByTimeStamp(role, static_cast<int64_t>(time));
+    MessageService()->MarkC2CMessageAsReadByTimeStamp(playerId, static_cast<int64_t>(time));
 
     const bool includesLast = talk && talk->last && time >= talk->last->time;
     if (!includesLast) return;
@@ -264,11 +280,12 @@ void Talks::MarkRead(uint64_t role, uint64_t time) {
     SortAndNotify();
 }
 
-/// Adds `line` to the next toast, unless its author's previous line is less than `Pause` seconds old.
+/// Adds `line` to the next toast. If a player writes several lines, one soon after the other, only announces
+/// the first of them.
 void Talks::Announce(const std::shared_ptr<ChatLine>& line) {
     constexpr double Pause = 2;
     const double now = engine::Now();
-    const auto [lastWritten, isFirst] = m_lastWritten.try_emplace(line->from, now);
+    const auto [lastWritten, isFirst] = m_lastWrittenAt.try_emplace(line->from, now);
     const bool isSoonAfter = !isFirst && now - lastWritten->second < Pause;
     lastWritten->second = now;
     if (isSoonAfter) return;
@@ -277,13 +294,15 @@ void Talks::Announce(const std::shared_ptr<ChatLine>& line) {
     if (!m_toastTask.Running()) m_toastTask = StartTask(ShowToast());
 }
 
+/// Shows a toast that announces `m_newLines`.
 engine::Task<> Talks::ShowToast() {
     // Wait a moment for other new lines, to announce them in the same toast.
     constexpr double Moment = 0.2;
     co_await engine::Seconds(Moment);
     std::vector<std::shared_ptr<ChatLine>> newLines = std::exchange(m_newLines, {});
     // The user may have opened one of these chats meanwhile.
-    std::erase_if(newLines, [this](const auto& line) { return m_visibleTalk == Partner{line->from, ""}; });
+    std::erase_if(newLines,
+                  [this](const auto& line) { return m_shownPartner == Partner{.playerId = line->from}; });
     if (newLines.empty()) co_return;
 
     std::vector<std::string> names;
@@ -309,33 +328,39 @@ std::shared_ptr<Talk> Talks::Find(const Partner& partner) const {
 }
 
 Talk& Talks::FindOrAdd(const Partner& partner) {
-    if (const auto known = Find(partner)) return *known;
-    m_list.push_back(std::make_shared<Talk>(Talk{.partner = partner, .name = DisplayName(partner.role)}));
+    if (const auto talk = Find(partner)) return *talk;
+    m_list.push_back(std::make_shared<Talk>(Talk{.partner = partner, .name = DisplayName(partner.playerId)}));
     return *m_list.back();
 }
 
-std::string Talks::DisplayName(uint64_t role) const {
-    const std::string friendName = GetComponent<Contacts>()->DisplayName(role);
+std::string Talks::DisplayName(uint64_t playerId) const {
+    const std::string friendName = GetComponent<Contacts>()->DisplayName(playerId);
     if (!friendName.empty()) return friendName;
-    const auto ownName = m_names.find(role);
-    return ownName == m_names.end() ? "" : ownName->second;
+    const auto ownName = m_playerNames.find(playerId);
+    return ownName == m_playerNames.end() ? "" : ownName->second;
 }
 
+/// Called when the user's friends, or the notes about them, have changed.
 void Talks::UpdateNames() {
-    // Store the friends' own names, which are shown again when the friendship ends.
-    for (const auto& known : GetComponent<Contacts>()->Friends()) m_names[known->RoleId] = known->UserName;
+    // Remember the friends' own names: when a friendship has ended, Contacts no longer knows them.
+    for (const auto& friendInfo : GetComponent<Contacts>()->Friends())
+        m_playerNames[friendInfo->RoleId] = friendInfo->UserName;
     for (const auto& talk : m_list)
-        if (!talk->partner.IsChannel()) talk->name = DisplayName(talk->partner.role);
+        if (!talk->partner.IsChannel()) talk->name = DisplayName(talk->partner.playerId);
     onChanged.Raise();
 }
 
 void Talks::SortAndNotify() {
-    // Lower ranks come first. Within private chats, `~` reverses the order, so that the latest comes first.
+    // Returns the place of a chat in the list: its group, and its place in the group. Lower values come
+    // first.
     const auto rank = [this](const Talk& talk) {
         enum Group { WorldChannel, SpaceChannel, PrivateChat };
         if (talk.partner.IsChannel())
             return std::pair(IsWorldChannel(talk.partner) ? WorldChannel : SpaceChannel, uint64_t(0));
-        return std::pair(PrivateChat, talk.last ? ~talk.last->time : 0);
+        // Reverse the order of the times, so that the latest chat comes first. New chats without messages
+        // come before it.
+        const uint64_t place = talk.last ? ~talk.last->time : 0;
+        return std::pair(PrivateChat, place);
     };
     std::ranges::sort(m_list, [&](const auto& one, const auto& other) {
         const auto rankOfOne = rank(*one), rankOfOther = rank(*other);

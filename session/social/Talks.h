@@ -39,15 +39,15 @@ public:
     int UnreadCount() const { return m_unread; }
     /// Returns the user's note for a friend, else the player's own name. Empty if the player has never been
     /// in the list of friends or chats.
-    std::string DisplayName(uint64_t role) const;
+    std::string DisplayName(uint64_t playerId) const;
 
     /// Returns whether `partner` is a channel of the whole world, not of a single space.
-    bool IsWorldChannel(const Partner& partner) const { return m_worldChannels.contains(partner.channel); }
-    /// Returns the conversation with `partner`. The object stays the same while a caller holds it, and while
-    /// it has a draft or unsent lines.
+    bool IsWorldChannel(const Partner& partner) const { return m_worldChannels.contains(partner.channelId); }
+    /// Returns the conversation with `partner`, and creates it if necessary. The object stays the same while
+    /// a caller holds it, and while it has a draft or unsent lines.
     std::shared_ptr<Conversation> Open(const Partner& partner);
-    /// Sets which chat the user is looking at; std::nullopt if there is none.
-    void SetVisibleTalk(std::optional<Partner> partner) { m_visibleTalk = std::move(partner); }
+    /// Sets whose chat the user is looking at; std::nullopt if there is none.
+    void SetShownPartner(std::optional<Partner> partner) { m_shownPartner = std::move(partner); }
     /// Leaves `channel` until the user enters a space again.
     void LeaveChannel(const Partner& channel);
 
@@ -56,10 +56,11 @@ public:
 
     // --- Called by Conversation
 
-    /// Makes `line` the last message in the entry for `partner`, unless the entry has a later one.
+    /// Makes `line` the last message of the chat with `partner` in the list of chats, unless that chat has a
+    /// later one.
     void UpdateLastLine(const Partner& partner, const std::shared_ptr<ChatLine>& line);
-    /// Marks everything that `role` wrote up to `time` as read.
-    void MarkRead(uint64_t role, uint64_t time);
+    /// Marks everything that `playerId` wrote up to `time` as read, here and on the server.
+    void MarkRead(uint64_t playerId, uint64_t time);
 
     void OnCreated() override;
 
@@ -70,17 +71,13 @@ private:
 
     void OnCoreEvent(const std::shared_ptr<CoreEvent>& event);
     void OnSpaceEntered();
-    /// Fetches what was missed while the connection was lost.
     void FetchMissed();
     void FetchTalks();
-    /// Updates the entry for the private chat that `record` describes.
     void UpdateTalk(const Records::ChatRecord& record);
     void FetchChannels();
-    /// Updates the entries for channels. `joined`: the channels that the user is in.
     void UpdateChannels(const Records::ChannelList& joined);
 
     void Receive(const Records::ChatMessageList& messages);
-    /// Counts and announces a private message, if it's new. `line` is the same message.
     void ReceivePrivate(const Records::ChatMessageInfo& message, const Partner& partner,
                         const std::shared_ptr<ChatLine>& line);
     std::shared_ptr<Talk> Find(const Partner& partner) const;
@@ -96,12 +93,13 @@ private:
     std::vector<std::shared_ptr<Talk>> m_list;
     bool m_isLoaded = false;
     int m_unread = 0;
-    std::optional<Partner> m_visibleTalk;
+    /// The partner in the chat that the user is looking at.
+    std::optional<Partner> m_shownPartner;
     /// The conversations that a page shows, and those with a draft or unsent lines. Open() removes others.
-    std::map<Partner, std::shared_ptr<Conversation>> m_open;
+    std::map<Partner, std::shared_ptr<Conversation>> m_conversations;
     /// Names that the players have chosen for themselves, by player id. Shown for players without a note by
     /// the user.
-    std::map<uint64_t, std::string> m_names;
+    std::map<uint64_t, std::string> m_playerNames;
     /// The time up to which the user has read a player's messages, by player id.
     std::map<uint64_t, uint64_t> m_readUntil;
     std::set<std::string> m_worldChannels;
@@ -110,10 +108,10 @@ private:
     /// is lost.
     bool m_isInSpace = false, m_hasEnteredSpace = false;
 
-    /// `m_newLines`: the lines that the next toast announces. `m_lastWritten`: the engine::Now() at which
+    /// `m_newLines`: the lines that the next toast announces. `m_lastWrittenAt`: the engine::Now() at which
     /// each player last wrote, by player id.
     std::vector<std::shared_ptr<ChatLine>> m_newLines;
-    std::map<uint64_t, double> m_lastWritten;
+    std::map<uint64_t, double> m_lastWrittenAt;
     engine::TaskHandle m_toastTask;
 };
 

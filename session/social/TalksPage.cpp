@@ -25,14 +25,15 @@ std::string Summary(const ChatLine& line, bool isChannel) {
 
 }  // namespace
 
+/// Shows the chat for which the list uses this row now.
 void TalkRow::OnRenderer() {
     const Talk& talk = **GetData<std::shared_ptr<Talk>>();
     const Partner& partner = talk.partner;
-    const auto known = UserPart<Contacts>().FindFriend(partner.role);
+    const auto friendInfo = UserPart<Contacts>().FindFriend(partner.playerId);
     if (partner.IsChannel())
         face->ShowChannel();
     else
-        face->Show(partner.role, talk.name, known && known->IsOnline);
+        face->Show(partner.playerId, talk.name, friendInfo && friendInfo->IsOnline);
     SetTruncatedText(*name, talk.name);
 
     const std::string summary =
@@ -41,6 +42,7 @@ void TalkRow::OnRenderer() {
     const bool hasTime = talk.last && talk.last->time != 0;
     time->SetText(hasTime ? FormatMessageTime(talk.last->time, ServerMilliseconds()) : "");
 
+    // The number is on a badge, which disappears with it.
     constexpr int MaxShownCount = 99;
     unread->Owner().Parent()->SetActive(talk.unread > 0);
     unread->SetText(talk.unread > MaxShownCount ? "99+" : engine::ToText(talk.unread));
@@ -58,18 +60,22 @@ void TalksPage::OnEnabled() {
     StartTask(RefreshTimes());
 }
 
+/// Updates the list every minute, because it has times such as "just now".
 engine::Task<> TalksPage::RefreshTimes() {
     while (true) {
-        co_await engine::Seconds(60);
+        constexpr double Minute = 60;
+        co_await engine::Seconds(Minute);
         RefreshSoon();
     }
 }
 
 TalksPage::Entries TalksPage::Collect() { return UserPart<Talks>().List(); }
 
+/// Returns a hint on how to begin a private chat. Empty if the user has one already, and until the list of
+/// chats has arrived.
 std::string TalksPage::Hint(const Entries& entries) const {
     const bool hasPrivateChats =
-        std::ranges::any_of(entries, [](const auto& talk) { return talk->partner.role != 0; });
+        std::ranges::any_of(entries, [](const auto& talk) { return talk->partner.playerId != 0; });
     const bool needsHint = !hasPrivateChats && UserPart<Talks>().IsLoaded();
     return needsHint ? Localization::Get("talk_none") : "";
 }

@@ -6,6 +6,7 @@
 
 namespace Hotfix {
 
+/// A row that shows a chat: the partner, the newest message and the number of unread ones.
 class TalkRow : public Telvo::Zuzi::QEL::UI::DynamicInfinityItem, public engine::ui::ClickHandler {
 public:
     engine::Ref<Face> face;
@@ -31,7 +32,6 @@ protected:
     void OnEntryChosen(Talk& talk) override;
 
 private:
-    /// Updates the list every minute, because it has times such as "just now".
     engine::Task<> RefreshTimes();
 };
 

@@ -18,7 +18,7 @@ using Rtc::RecordSourceType;
 
 namespace {
 
-/// Returns null if `bytes` isn't a voice message. Runs on a worker thread.
+/// Converts a WAV file to a clip. Returns null if `bytes` isn't a voice message. Runs on a worker thread.
 engine::Asset<engine::AudioClip> DecodeVoiceMessage(const std::string& bytes) {
     // A little more than a minute, the longest that users can record.
     constexpr double MaxSeconds = 60.5;
@@ -45,15 +45,15 @@ bool VoiceRecorder::IsInCall() {
 }
 
 void VoiceRecorder::OnCreated() {
-    const auto onFrame = [this](std::span<const uint8_t> frame) {
+    const auto onSound = [this](std::span<const uint8_t> bytes) {
         if (!m_isRecording) return;
         // The bytes are 16-bit samples.
-        const size_t sampleCount = frame.size() / sizeof(int16_t);
+        const size_t sampleCount = bytes.size() / sizeof(int16_t);
         const size_t oldCount = m_samples.size();
         m_samples.resize(oldCount + sampleCount);
-        std::memcpy(&m_samples[oldCount], frame.data(), sampleCount * sizeof(int16_t));
+        std::memcpy(&m_samples[oldCount], bytes.data(), sampleCount * sizeof(int16_t));
     };
-    AudioRecordManager::Instance()->Subscribe(RecordDataType::RecordTypeAudioMsg, {this, onFrame});
+    AudioRecordManager::Instance()->Subscribe(RecordDataType::RecordTypeAudioMsg, {this, onSound});
 }
 
 void VoiceRecorder::Begin() {
@@ -66,11 +66,14 @@ void VoiceRecorder::Begin() {
 std::vector<int16_t> VoiceRecorder::End() {
     const bool wasRecording = m_isRecording;
     m_isRecording = false;
+    // When the application ends, the manager may be destroyed before this object. Instance() would then
+    // create another one.
     if (wasRecording && AudioRecordManager::IsInstanceValid())
         AudioRecordManager::Instance()->StopRecord(RecordSourceType::RecordTypeAudioMsg);
     return std::exchange(m_samples, {});
 }
 
+/// Returns how much has been recorded so far.
 float VoiceRecorder::Seconds() const {
     return static_cast<float>(m_samples.size()) / AudioRecordManager::SAMPLE_RATE_16K;
 }
@@ -82,11 +85,12 @@ void VoicePlayer::OnCreated() {
     m_source->spatial = false;
 }
 
-void VoicePlayer::Play(const std::string& address) {
+void VoicePlayer::Play(const std::string& url) {
     Stop();
-    m_task = StartTask(FetchAndPlay(address));
+    m_task = StartTask(FetchAndPlay(url));
 }
 
+/// Stops the message that is being downloaded or played, and raises onEnded.
 void VoicePlayer::Stop() {
     if (!m_task.Running()) return;
     m_task.Stop();
@@ -94,16 +98,17 @@ void VoicePlayer::Stop() {
     onEnded.Raise();
 }
 
-engine::Task<> VoicePlayer::FetchAndPlay(std::string address) {
-    // Null if the message isn't in the cache.
-    Clip clip = m_clips[address];
+/// Plays a voice message to its end, and raises onEnded. Downloads it first if it isn't in the cache.
+engine::Task<> VoicePlayer::FetchAndPlay(std::string url) {
+    // Null if the message isn't in the cache, or if the last download has failed.
+    Clip clip = m_clips[url];
     if (!clip) {
-        engine::Task<Clip> fetching = Fetch(address);
+        engine::Task<Clip> fetching = Fetch(url);
         clip = co_await std::move(fetching);
         // Empty the cache now and then: the user is unlikely to replay messages from so long ago.
         constexpr size_t MaxClips = 20;
         if (m_clips.size() > MaxClips) m_clips.clear();
-        m_clips[address] = clip;
+        m_clips[url] = clip;
     }
 
     if (clip) {
@@ -117,11 +122,11 @@ engine::Task<> VoicePlayer::FetchAndPlay(std::string address) {
 }
 
 /// Downloads a voice message. Returns null if that fails, or if the file isn't a voice message.
-engine::Task<VoicePlayer::Clip> VoicePlayer::Fetch(std::string address) {
+engine::Task<VoicePlayer::Clip> VoicePlayer::Fetch(std::string url) {
     constexpr uint64_t MaxBytes = 2 << 20;
-    // Use a long timeout: on a slow connection, a voice message may take longer to download than to play.
+    // Give slow connections enough time to download the message.
     const auto request = engine::HttpRequest::Send(
-        {.url = address, .timeout = std::chrono::minutes(2), .maxBytes = MaxBytes, .secureOnly = true});
+        {.url = url, .timeout = std::chrono::minutes(2), .maxBytes = MaxBytes, .secureOnly = true});
     co_await request;
     if (!request->Answer().Succeeded()) co_return nullptr;
 

@@ -16,8 +16,9 @@ public:
     /// Returns whether the user is in a call. The microphone then belongs to the call.
     static bool IsInCall();
 
+    /// Begins a recording. If one is running already, begins it again.
     void Begin();
-    /// Stops recording and returns the samples: 16 kHz, mono.
+    /// Stops recording and returns the samples: 16 kHz, mono. Empty if nothing was being recorded.
     std::vector<int16_t> End();
     bool IsRecording() const { return m_isRecording; }
     float Seconds() const;
@@ -39,7 +40,7 @@ public:
     engine::Event<> onEnded;
 
     /// Downloads and plays a voice message. If that fails, a toast tells the user.
-    void Play(const std::string& address);
+    void Play(const std::string& url);
     void Stop();
 
     void OnCreated() override;
@@ -50,8 +51,8 @@ public:
 private:
     using Clip = engine::Asset<engine::AudioClip>;
 
-    engine::Task<> FetchAndPlay(std::string address);
-    static engine::Task<Clip> Fetch(std::string address);
+    engine::Task<> FetchAndPlay(std::string url);
+    static engine::Task<Clip> Fetch(std::string url);
 
     engine::Ref<engine::AudioSource> m_source;
     std::map<std::string, Clip> m_clips;

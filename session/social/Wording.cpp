@@ -49,7 +49,7 @@ std::string FormatMessageTime(uint64_t time, uint64_t now, bool exact) {
 }
 
 void SetTruncatedText(engine::ui::TextGraphic& label, const std::string& text) {
-    // No label has room for more characters in a line.
+    // No label has room for this many characters in a line. So a text that reaches this limit is too long.
     constexpr size_t MaxCharacters = 120;
     const std::u32string letters = engine::ToCodePoints(OneLine(text, MaxCharacters));
 

@@ -96,6 +96,7 @@ FriendshipLook LookOf(Contacts::Relation relation) {
         case Contacts::Relation::Stranger:
             break;
     }
+    // This text says that the player is nearby.
     return {.icon = "person.plus", .text = "call_person"};
 }
 
@@ -115,24 +116,26 @@ engine::RectangleTransform& SetWidth(const SceneObject& card, const char* path, 
 void Calls::OnCreated() {
     NetworkManager::Instance()->AddListener({this, &Calls::OnNetworkEvent});
     engine::MessageBus::Get().Subscribe(Topics::InternalCoreEvent, {this, &Calls::OnCoreEvent},
-                                        /*immediate=*/true);
+                                        engine::Immediately);
 
     const auto phone = PhoneSDK::Instance();
     phone->PhoneCallEvent() += {this, [this](const auto& call) { OnCalled(call->SrcId); }};
     phone->PhoneAnsweredEvent() += {this, [this](const auto& answer) { OnAnswered(*answer); }};
     phone->PhoneHangUpEvent() += {this, [this](const auto& ended) { OnHungUp(ended->HangUpId); }};
+    // An abort means that the caller has hung up before the call was answered.
     phone->PhoneAbortEvent() += {this, [this](const auto& ended) { OnHungUp(ended->AbortId); }};
     // RtcClient also ends calls by itself, for example when the application is paused.
     RtcClient::Instance()->OnCallEnded += {this, [this] { EndLocally("call_ended"); }};
 
-    const auto onContactsChanged = [this] {
+    const auto updateFriendship = [this] {
         if (m_state == State::ShowingPlayer) RefreshCard();
     };
-    UserPart<Contacts>().onChanged += {this, onContactsChanged};
+    UserPart<Contacts>().onChanged += {this, updateFriendship};
 
     m_bell = Owner().AddComponent<engine::AudioSource>();
     m_bell->spatial = false;
     m_bell->loop = true;
+    // The loading screen silences other sounds, but the user has to hear a call.
     m_bell->ignoresListenerVolume = true;
 }
 
@@ -145,7 +148,7 @@ void Calls::OnNetworkEvent(NetworkEvent event, const engine::Payload& data) {
     if (!player) return;
 
     if (hasArrived) UpdateTapCollider(player);
-    if (player->NetworkId != m_otherId) return;
+    if (player->NetworkId != m_otherPlayerId) return;
     if (hasLeft)
         CloseCard();
     else if (HasCall())
@@ -154,7 +157,7 @@ void Calls::OnNetworkEvent(NetworkEvent event, const engine::Payload& data) {
 }
 
 void Calls::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
-    // The card may show a player of the previous space.
+    // Close the card of a player in the previous space.
     if (event->type == CoreEventType::EnterWorldSpaceSuccessed) CloseCard();
 
     // When the connection breaks, the server ends the call, but can't tell this client. So end it here, too.
@@ -165,12 +168,14 @@ void Calls::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
 
 // ---- People
 
+/// Returns whether a tap on a player's figure shows the player's card.
 bool Calls::CanTapPlayers() const {
     const auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
     const bool isAllowedInSpace = !space || space->clickAvatar.enable;
     return isAllowedInSpace && !HasCall();
 }
 
+/// Lets the user tap a player's figure, but only while a tap has an effect.
 void Calls::UpdateTapCollider(const PlayerRecord& player) {
     if (player->IsSelf || !player->Avatar) return;
     SceneObject& figure = player->Avatar->Owner();
@@ -191,44 +196,50 @@ void Calls::OnTapped(uint64_t id) {
     // Greet the player. If it's one of the town's residents, whom the server controls, the resident then
     // turns to the user.
     constexpr auto Player = static_cast<int32_t>(MetaCore::EnumGameObjectType::Player);
-    NetworkManager::Instance()->SendInteractionRequest(id, "#greet", Player, nullptr);
+    NetworkManager::Instance()->SendInteractionRequest(id, "#greet", Player, /*answer=*/nullptr);
     SetState(State::ShowingPlayer);
 }
 
+/// Closes the card of a player whom the user has tapped, for example because that player has left. Does
+/// nothing during a call, which the card then shows.
 void Calls::CloseCard() {
     if (m_state == State::ShowingPlayer) SetState(State::Closed);
 }
 
+/// Mutes the other player, or lets the user hear them again.
 void Calls::ToggleMute() {
-    const bool muted = !RtcManager::Instance()->GetMuteUser(m_otherId);
-    RtcClient::Instance()->SetMuteUser(static_cast<int64_t>(m_otherId), muted);
+    const bool muted = !RtcManager::Instance()->GetMuteUser(m_otherPlayerId);
+    RtcClient::Instance()->SetMuteUser(static_cast<int64_t>(m_otherPlayerId), muted);
     RefreshCard();
 }
 
-void Calls::SelectPlayer(uint64_t other) {
-    m_otherId = other;
-    m_otherName = UserPart<Contacts>().DisplayName(other);
+/// Makes a player the one whom the card shows, and whom Call() calls.
+void Calls::SelectPlayer(uint64_t playerId) {
+    m_otherPlayerId = playerId;
+    m_otherPlayerName = UserPart<Contacts>().DisplayName(playerId);
 }
 
+/// Returns the name of the player with the id m_otherPlayerId, even if that player is no longer nearby.
 std::string Calls::OtherPlayerName() {
     // While the player is nearby, remember their latest name: it can't be looked up after they have left.
-    const auto player = NetworkSetting::Instance()->GetPlayer(m_otherId);
-    if (player) m_otherName = player->name().value_or("");
+    const auto player = NetworkSetting::Instance()->GetPlayer(m_otherPlayerId);
+    if (player) m_otherPlayerName = player->name().value_or("");
     // For a friend, use the same name as in the list of chats: the user's note, if there is one.
-    const std::string friendName = UserPart<Contacts>().DisplayName(m_otherId);
-    if (!friendName.empty()) m_otherName = friendName;
-    return m_otherName.empty() ? Localization::Get("call_somebody") : m_otherName;
+    const std::string friendName = UserPart<Contacts>().DisplayName(m_otherPlayerId);
+    if (!friendName.empty()) m_otherPlayerName = friendName;
+    return m_otherPlayerName.empty() ? Localization::Get("call_somebody") : m_otherPlayerName;
 }
 
-void Calls::SendFriendRequest() { UserPart<Contacts>().SendRequest(m_otherId, OtherPlayerName()); }
+void Calls::SendFriendRequest() { UserPart<Contacts>().SendRequest(m_otherPlayerId, OtherPlayerName()); }
 
 void Calls::OpenTalk() {
-    SocialPanel::OpenTalk(m_otherId, OtherPlayerName());
+    SocialPanel::OpenTalk(m_otherPlayerId, OtherPlayerName());
     SetState(State::Closed);
 }
 
 // ---- Calls
 
+/// Gives RtcClient the voice room in which the call takes place. Returns false if `room` is null.
 bool Calls::StoreRoom(const std::shared_ptr<CallInfo>& room) {
     if (!room) return false;
     const auto client = RtcClient::Instance();
@@ -237,11 +248,11 @@ bool Calls::StoreRoom(const std::shared_ptr<CallInfo>& room) {
     return true;
 }
 
-void Calls::CallPlayer(uint64_t other, const std::string& name) {
+void Calls::CallPlayer(uint64_t playerId, const std::string& name) {
     if (HasCall()) return;
-    SelectPlayer(other);
+    SelectPlayer(playerId);
     // SelectPlayer() only knows the names of friends.
-    if (m_otherName.empty()) m_otherName = name;
+    if (m_otherPlayerName.empty()) m_otherPlayerName = name;
     Call();
 }
 
@@ -253,38 +264,42 @@ void Calls::Call() {
         // The user may have hung up meanwhile, and even begun another call.
         const bool isCurrent = m_state == State::Calling && callNumber == m_callNumber;
         if (!isCurrent) return;
-        if (status != 0 || !StoreRoom(room)) EndLocally("call_fails");
+        const bool hasRoom = status == 0 && StoreRoom(room);
+        if (!hasRoom) EndLocally("call_fails");
     };
-    PhoneSDK::Instance()->Call(m_otherId, {this, onResponse});
+    PhoneSDK::Instance()->Call(m_otherPlayerId, {this, onResponse});
 }
 
-void Calls::OnCalled(uint64_t from) {
+/// Called when another player calls the user.
+void Calls::OnCalled(uint64_t callerId) {
     // Ignore this call: when two players call each other at the same time, the server connects them without
     // an answer.
-    const bool isMutualCall = m_state == State::Calling && from == m_otherId;
+    const bool isMutualCall = m_state == State::Calling && callerId == m_otherPlayerId;
     if (isMutualCall) return;
 
     if (HasCall()) {
-        PhoneSDK::Instance()->Answer(from, /*accept=*/false, PhoneAnswerStatus::Oncalling, {});
+        PhoneSDK::Instance()->Answer(callerId, /*accept=*/false, PhoneAnswerStatus::Oncalling, {});
         return;
     }
 
-    SelectPlayer(from);
+    SelectPlayer(callerId);
     SetState(State::Ringing);
     // Fetch the name if the caller is a stranger in another space.
-    if (m_otherName.empty() && !NetworkSetting::Instance()->GetPlayer(from)) FetchName();
+    if (m_otherPlayerName.empty() && !NetworkSetting::Instance()->GetPlayer(callerId)) FetchName();
 }
 
+/// Asks the server for the name of the player with the id m_otherPlayerId, and shows it on the card.
 void Calls::FetchName() {
     using Response = World::Protocol::Defines::QueryUserInfoResponse;
-    const auto onResponse = [this, id = m_otherId](int32_t, const std::shared_ptr<Response>& response) {
+    const auto onResponse = [this, id = m_otherPlayerId](int32_t, const std::shared_ptr<Response>& response) {
         const bool isFound = response && response->UserInfos && !response->UserInfos->empty();
-        if (id != m_otherId || !isFound) return;
-        m_otherName = response->UserInfos->front()->Name;
+        // The card may show another player meanwhile.
+        if (id != m_otherPlayerId || !isFound) return;
+        m_otherPlayerName = response->UserInfos->front()->Name;
         RefreshCard();
     };
     // Search by id, not by name.
-    ServiceManager::Get<IFriendService>()->QueryUserInfo(m_otherId, "", {this, onResponse});
+    ServiceManager::Get<IFriendService>()->QueryUserInfo(m_otherPlayerId, "", {this, onResponse});
 }
 
 void Calls::Accept() {
@@ -296,7 +311,8 @@ void Calls::Accept() {
         // The call may have ended meanwhile, and another one may be connecting.
         const bool isCurrent = m_state == State::Connecting && callNumber == m_callNumber;
         if (!isCurrent) return;
-        if (status != 0 || !StoreRoom(room)) {
+        const bool hasRoom = status == 0 && StoreRoom(room);
+        if (!hasRoom) {
             EndLocally("call_fails");
             return;
         }
@@ -306,21 +322,24 @@ void Calls::Accept() {
         RtcClient::Instance()->StartPhone();
         SetState(State::Talking);
     };
-    PhoneSDK::Instance()->Answer(m_otherId, /*accept=*/true, PhoneAnswerStatus::Accept, {this, onResponse});
+    PhoneSDK::Instance()->Answer(m_otherPlayerId, /*accept=*/true, PhoneAnswerStatus::Accept,
+                                 {this, onResponse});
 }
 
+/// Called when the player whom the user calls has accepted or refused.
 void Calls::OnAnswered(const PhoneAnswerUpd& answer) {
     if (answer.AnswerStatus == PhoneAnswerStatus::Accept) {
-        // The server sends the call's voice room before the acceptance. Without a room, this is a late answer
-        // to an earlier call that the user gave up.
+        // The server sends the call's voice room before the acceptance. So if there is no room yet, the
+        // acceptance belongs to an earlier call, which the user gave up.
         if (m_state == State::Calling && RtcClient::Instance()->phoneInfo) SetState(State::Talking);
-    } else if (answer.DestId == m_otherId) {
+    } else if (answer.DestId == m_otherPlayerId) {
         EndLocally(ReasonOf(answer.AnswerStatus));
     }
 }
 
-void Calls::OnHungUp(uint64_t who) {
-    if (who != m_otherId) return;
+/// Called when the other player has hung up, even before the call was answered.
+void Calls::OnHungUp(uint64_t playerId) {
+    if (playerId != m_otherPlayerId) return;
     // If the called player hangs up instead of answering, the call counts as unanswered.
     EndLocally(m_state == State::Calling ? "call_unanswered" : "call_ended");
 }
@@ -337,22 +356,27 @@ void Calls::OnPause(bool paused) {
     if (paused && m_state != State::Ringing) EndCall("call_ended", PhoneAnswerStatus::Refuse);
 }
 
-void Calls::EndCall(const char* why, PhoneAnswerStatus answer) {
+/// Ends the call here and on the server. If the call is still ringing here, refuses it with `answer`;
+/// otherwise, hangs up. `toastKey`: the text that tells the user why; null for none.
+void Calls::EndCall(const char* toastKey, PhoneAnswerStatus answer) {
     // EndLocally() changes the state.
     const bool wasRinging = m_state == State::Ringing;
     const bool hadCall = HasCall();
-    EndLocally(why);
+    EndLocally(toastKey);
     if (wasRinging)
-        PhoneSDK::Instance()->Answer(m_otherId, /*accept=*/false, answer, {});
+        PhoneSDK::Instance()->Answer(m_otherPlayerId, /*accept=*/false, answer, {});
     else if (hadCall)
         PhoneSDK::Instance()->HangUp();
 }
 
-void Calls::EndLocally(const char* why) {
+/// Ends the call here, with a toast if `toastKey` isn't null. `toastKey` is a key of the language table;
+/// after a missed call, the toast names the caller instead.
+void Calls::EndLocally(const char* toastKey) {
     // The call may already have ended here when the server reports its end.
     if (!HasCall()) return;
     const bool isMissed = m_state == State::Ringing;
-    // Change the state first: StopPhone() raises OnCallEnded, whose handler calls this function again.
+    // Mark the call as ended before StopPhone(), which raises OnCallEnded: the handler calls this function
+    // again. SetState() does the rest below.
     m_state = State::Closed;
 
     const auto client = RtcClient::Instance();
@@ -361,13 +385,14 @@ void Calls::EndLocally(const char* why) {
     client->phoneInfo.reset();
 
     AudioEffectPlayer::Instance()->PlayEffect("Sounds/Voice/CallEnded.wav");
-    if (why && isMissed)
+    if (toastKey && isMissed)
         UI::Utils::ShowTips("call_missed", ToastText(OtherPlayerName()));
-    else if (why)
-        UI::Utils::ShowTips(why);
+    else if (toastKey)
+        UI::Utils::ShowTips(toastKey);
     SetState(State::Closed);
 }
 
+/// Ends the call if it's still ringing or connecting after `CallTimeout`. Each SetState() stops this task.
 engine::Task<> Calls::EndOnTimeout() {
     co_await engine::Seconds(CallTimeout);
     EndCall(m_state == State::Calling ? "call_unanswered" : "call_fails", PhoneAnswerStatus::Timeout);
@@ -375,8 +400,10 @@ engine::Task<> Calls::EndOnTimeout() {
 
 // ---- The card
 
+/// Changes the state, and adapts sounds, timeouts and the card to it.
 void Calls::SetState(State state) {
     m_state = state;
+    // Players can only be tapped while there's no call, and this may have changed.
     for (const PlayerRecord& player : NetworkSetting::Instance()->GetAllPlayer()) UpdateTapCollider(player);
     m_stateTask.Stop();
     m_bell->Stop();
@@ -403,10 +430,12 @@ void Calls::SetState(State state) {
     }
 }
 
+/// Opens the card that shows a player or a call. During a call, it lies on top of all other views.
 void Calls::OpenCard() {
     UIManager::Instance()->Open(m_card.Get());
     m_cardChangedAt = engine::Application::Get().clock.RealTime();
-    // During a call, the card must stay above everything else, so that the user can always hang up.
+    // During a call, the card must stay above everything else, so that the user can always hang up. VaskUI
+    // moves it there.
     if (HasCall()) VaskUI::Instance()->Open(&m_card->Transform(), /*isHideShowingUI=*/false);
     RefreshCard();
 }
@@ -415,12 +444,12 @@ void Calls::ShowPortrait() {
     const auto portrait = m_card->Find("Card/Portrait")->GetComponent<engine::ui::Portrait>();
     // Hide the previous player's portrait while this one loads.
     portrait->SetSprite(nullptr);
-    m_portrait.Release();
+    m_portraitLoader.Release();
 
     const auto onLoaded = [portrait = engine::Ref(&*portrait)](const PortraitLoader::Sprite& picture) {
         if (portrait) portrait->SetSprite(picture);
     };
-    m_portrait.Load(*this, m_otherId, onLoaded);
+    m_portraitLoader.Load(*this, m_otherPlayerId, onLoaded);
 }
 
 void Calls::OnCardLoaded(SceneObject& card) {
@@ -451,43 +480,50 @@ void Calls::OnCardLoaded(SceneObject& card) {
         OpenCard();
 }
 
+/// Returns whether a click on the card was meant for buttons that have just been replaced, or is the
+/// second half of a double click.
 bool Calls::IsClickStale() const {
     constexpr double ReactionTime = 0.5;
     const bool hasJustChanged = engine::Application::Get().clock.RealTime() - m_cardChangedAt < ReactionTime;
     return hasJustChanged && (m_state == State::Ringing || m_state == State::Calling);
 }
 
+/// Updates everything on the card.
 void Calls::RefreshCard() {
     if (!m_card) return;
     // The keys of the texts for all values of State, in the same order.
     constexpr const char* StateTexts[] = {"",           "call_person",   "call_calling",
                                           "call_rings", "call_connects", "call_talks"};
     LabelAt(*m_card, "Card/State").SetText(Localization::Get(StateTexts[static_cast<size_t>(m_state)]));
-    if (m_portraitId != m_otherId) {
-        m_portraitId = m_otherId;
+    if (m_portraitId != m_otherPlayerId) {
+        m_portraitId = m_otherPlayerId;
         ShowPortrait();
     }
 
     ArrangeCard();
     SetTruncatedText(LabelAt(*m_card, "Card/Name"), OtherPlayerName());
     ShowButtons();
+    // Outside calls, the text for the state gives way to one about the friendship.
     if (m_state == State::ShowingPlayer) ShowFriendship();
 }
 
+/// Adapts position and widths of the card to its state.
 void Calls::ArrangeCard() {
     const CardExtent extent = ExtentFor(m_state);
     engine::RectangleTransform& card = SetWidth(*m_card, "Card", extent.cardWidth);
     card.SetAnchoredPosition({extent.rightEnd, card.AnchoredPosition().y});
     if (App::IsVR()) {
         // In a headset, place the card in the middle, above the windows and the menu.
-        card.SetAnchors({0.5f, 1}, {0.5f, 1});
-        card.SetPivot({0.5f, 0});
+        constexpr engine::Vector2 UpperMiddle{0.5f, 1}, LowerMiddle{0.5f, 0};
+        card.SetAnchors(UpperMiddle, UpperMiddle);
+        card.SetPivot(LowerMiddle);
         card.SetAnchoredPosition({0, 0});
     }
     SetWidth(*m_card, "Card/Name", extent.textWidth);
     SetWidth(*m_card, "Card/State", extent.textWidth);
 }
 
+/// Shows the buttons that have an effect in the current state.
 void Calls::ShowButtons() {
     const bool showsPlayer = m_state == State::ShowingPlayer;
     const SceneObject& buttons = *m_card->Find("Card/Buttons");
@@ -496,17 +532,19 @@ void Calls::ShowButtons() {
     buttons.Find("Accept")->SetActive(m_state == State::Ringing);
     buttons.Find("HangUp")->SetActive(!showsPlayer);
 
-    const bool isMuted = RtcManager::Instance()->GetMuteUser(m_otherId);
+    // Cross out the icon of a player who is muted.
+    const bool isMuted = RtcManager::Instance()->GetMuteUser(m_otherPlayerId);
     buttons.Find("Mute/Off")->SetActive(isMuted);
 }
 
+/// Adapts the friend button to the user's relation to the player, and describes this relation below the name.
 void Calls::ShowFriendship() {
     SceneObject& button = *m_card->Find("Card/Buttons/Befriend");
     button.SetActive(Contacts::AreShownInSpace());
 
     // The button sends a friend request, or accepts the other player's.
     using Relation = Contacts::Relation;
-    const Relation relation = UserPart<Contacts>().RelationTo(m_otherId);
+    const Relation relation = UserPart<Contacts>().RelationTo(m_otherPlayerId);
     const bool isUseful = relation == Relation::Stranger || relation == Relation::RequestReceived;
     button.GetComponent<engine::ui::Button>()->SetInteractable(isUseful);
 
@@ -515,6 +553,7 @@ void Calls::ShowFriendship() {
     LabelAt(*m_card, "Card/State").SetText(Localization::Get(look.text));
 }
 
+/// Shows on the card how long the user has been talking, until SetState() stops this task.
 engine::Task<> Calls::ShowDuration() {
     const double start = engine::Application::Get().clock.RealTime();
     while (true) {

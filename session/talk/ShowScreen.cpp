@@ -28,13 +28,18 @@ double RealTime() { return engine::Application::Get().clock.RealTime(); }
 
 std::byte ToByte(int value) { return std::byte(std::clamp(value, 0, 255)); }
 
-/// Converts a pixel of a video frame from YCbCr, with 8 bits per channel, to RGBA. The factors are multiplied
-/// by 256, and so is the result until the shift; adding 128 rounds it.
+/// Converts a pixel of a video frame from YCbCr, with 8 bits per channel, to RGBA.
 void WritePixel(std::byte* pixel, uint8_t brightness, uint8_t blueness, uint8_t redness) {
-    const int light = 256 * brightness, blue = blueness - 128, red = redness - 128;
-    pixel[0] = ToByte((light + 359 * red + 128) >> 8);
-    pixel[1] = ToByte((light - 88 * blue - 183 * red + 128) >> 8);
-    pixel[2] = ToByte((light + 454 * blue + 128) >> 8);
+    // Grey pixels have this blueness and redness.
+    constexpr int Grey = 128;
+    const int blue = blueness - Grey, red = redness - Grey;
+    // All factors are multiplied by 256: 359 stands for 1.402. The shift divides the sums by 256, and adding
+    // `Half` before it rounds them.
+    constexpr int Half = 128;
+    const int light = 256 * brightness;
+    pixel[0] = ToByte((light + 359 * red + Half) >> 8);
+    pixel[1] = ToByte((light - 88 * blue - 183 * red + Half) >> 8);
+    pixel[2] = ToByte((light + 454 * blue + Half) >> 8);
     pixel[3] = std::byte{255};
 }
 
@@ -53,20 +58,22 @@ void ShowScreen::OnCreated() {
 
 void ShowScreen::OnDestroyed() { LeaveRoom(); }
 
+/// Joins the live room when the user comes near, and leaves it when they go away. Runs until the screen is
+/// destroyed.
 engine::Task<> ShowScreen::JoinWhenNear() {
     constexpr double Interval = 1, ResponseTimeout = 5;
     while (true) {
         const auto ears = Rtc::Ears::Find();
         const bool isNear = ears && engine::Distance(ears->place, Transform().Position()) < watchDistance;
-        // If the live room neither answers nor sends a video frame for some time, leave it and request it
-        // again.
-        const bool isUnresponsive = m_lastActivity && RealTime() - *m_lastActivity > ResponseTimeout;
+        // If the live room neither answers nor sends a video frame for some time, leave it, and join it again
+        // below.
+        const bool isUnresponsive = m_lastRoomActivity && RealTime() - *m_lastRoomActivity > ResponseTimeout;
         if (!isNear || isUnresponsive) LeaveRoom();
 
         if (isNear) {
-            const bool hasRequestedRoom = m_lastActivity.has_value();
+            const bool hasRequestedRoom = m_lastRoomActivity.has_value();
             if (hasRequestedRoom)
-                UpdateSound(/*isFirst=*/false);
+                UpdateSound(/*mustSubscribe=*/false);
             else
                 JoinRoom();
         }
@@ -74,11 +81,13 @@ engine::Task<> ShowScreen::JoinWhenNear() {
     }
 }
 
+/// Subscribes to the live room's events. Must only be called once.
 void ShowScreen::ListenToRoom() {
-    Room()->OnLiveRoomLoginSuccess() += {this, [this] { UpdateSound(/*isFirst=*/true); }};
+    const auto onRoomJoined = [this] { UpdateSound(/*mustSubscribe=*/true); };
+    Room()->OnLiveRoomLoginSuccess() += {this, onRoomJoined};
 
-    const auto onVideoFrame = [this](void* brightness, void* colour, int32_t width, int32_t height, uint64_t,
-                                     void* frame) {
+    const auto onVideoFrame = [this](void* brightness, void* colour, int32_t width, int32_t height,
+                                     uint64_t /*userId*/, void* frame) {
         ShowFrame(static_cast<const uint8_t*>(brightness), static_cast<const uint8_t*>(colour), width,
                   height);
         Room()->ReleaseVideoFrame(frame);
@@ -86,76 +95,91 @@ void ShowScreen::ListenToRoom() {
     Room()->OnVideoArrival() += {this, onVideoFrame};
 }
 
+/// Asks the server for the live room, and joins it when the response arrives.
 void ShowScreen::JoinRoom() {
     const auto& me = GlobalData::Instance().Me;
     if (!me) return;
-    m_lastActivity = RealTime();
+    m_lastRoomActivity = RealTime();
     if (!m_hasSubscribed) {
         m_hasSubscribed = true;
         ListenToRoom();
     }
 
-    // Ask the server for the live room. The response is JSON with the performer's id and the key to the room.
+    // The response is JSON with the performer's id and the key to the room.
     const auto onResponse = [this](NetworkErrorCode code, const MetaCore::Text& answer) {
         const auto& own = GlobalData::Instance().Me;
         if (code != NetworkErrorCode::Success || !answer || !own) return;
-        // The user may have gone away meanwhile, or an earlier response may have led to the room already.
-        const bool isStillWanted = m_lastActivity && m_performer == 0;
+        // The user may have gone away meanwhile, or be in the room already because of an earlier response.
+        const bool isStillWanted = m_lastRoomActivity && !IsInRoom();
         if (!isStillWanted) return;
 
-        m_lastActivity = RealTime();
+        m_lastRoomActivity = RealTime();
         const auto room = engine::JsonData::Parse(*answer);
-        m_performer = room.At("userId").AsUnsigned();
+        m_performerId = room.At("userId").AsUnsigned();
         Room()->Start(/*certPath=*/"", room.GetValue("chatToken", ""), room.GetValue("roomName", ""),
                       own->NetworkId, /*isNormalMode=*/true);
     };
+    // The server answers this command no matter to which object it's sent, so send it to the user's own
+    // player.
     NetworkManager::Instance()->SendInteractionRequest(me->NetworkId, "#watch", /*type=*/0,
                                                        {this, onResponse});
 }
 
+/// Hides the screen, and leaves the live room if the screen has joined it.
 void ShowScreen::LeaveRoom() {
-    m_lastActivity.reset();
+    // Without this time, JoinWhenNear() requests the room again when the user is near.
+    m_lastRoomActivity.reset();
     if (m_screen) m_screen->SetEnabled(false);
 
-    const bool isInRoom = m_performer != 0;
-    m_performer = 0;
-    if (isInRoom) Room()->Stop();
+    const bool wasInRoom = IsInRoom();
+    m_performerId = 0;
+    if (wasInRoom) Room()->Stop();
 }
 
-void ShowScreen::UpdateSound(bool isFirst) {
+/// Sets from where and how loud the show is heard. `mustSubscribe`: whether the screen has just joined the
+/// live room, and still has to subscribe to the show's sound and video.
+void ShowScreen::UpdateSound(bool mustSubscribe) {
     const auto ears = Rtc::Ears::Find();
-    if (m_performer == 0 || !ears) return;
+    if (!IsInRoom() || !ears) return;
     const auto direction = ears->Towards(Transform().Position());
 
     // Apply the user's music volume, because this is music. The live room only takes whole numbers as
-    // volumes, and 2 is the normal one. So make the sound quieter by passing a greater distance. Below the
-    // distance `Close`, the volume doesn't change.
+    // volumes. So make the sound quieter by passing a greater distance. Below the distance `Close`, the
+    // volume doesn't change.
+    constexpr int32_t NormalVolume = 2, Silence = 0;
     constexpr float Close = 2.5f;
-    const float music = Volumes::Music();
-    const int32_t volume = music > 0 ? 2 : 0;
-    const float distance = std::max(direction.distance, Close) / std::max(music, 0.01f);
+    // Avoids a division by zero.
+    constexpr float SmallestMusicVolume = 0.01f;
+    const float musicVolume = Volumes::Music();
+    const int32_t volume = musicVolume > 0 ? NormalVolume : Silence;
+    const float distance = std::max(direction.distance, Close) / std::max(musicVolume, SmallestMusicVolume);
 
-    if (isFirst)
-        Room()->SubscribeStreamWithPosition(m_performer, direction.horiAngle, direction.vertAngle, distance,
+    if (mustSubscribe)
+        Room()->SubscribeStreamWithPosition(m_performerId, direction.horiAngle, direction.vertAngle, distance,
                                             volume, volume);
     else
-        Room()->UpdateSubscribeStreamWithPosition(m_performer, direction.horiAngle, direction.vertAngle,
+        Room()->UpdateSubscribeStreamWithPosition(m_performerId, direction.horiAngle, direction.vertAngle,
                                                   distance, volume, volume);
 }
 
+/// Shows a video frame. `brightness` has one byte for each pixel; `colour` has two for each 2 x 2 pixels.
 void ShowScreen::ShowFrame(const uint8_t* brightness, const uint8_t* colour, int32_t width, int32_t height) {
-    m_lastActivity = RealTime();
-    m_pixels.resize(static_cast<size_t>(width) * static_cast<size_t>(height) * 4);
+    m_lastRoomActivity = RealTime();
+    constexpr size_t BytesPerPixel = 4;
+    m_pixels.resize(static_cast<size_t>(width) * static_cast<size_t>(height) * BytesPerPixel);
     std::byte* pixel = m_pixels.data();
     // Video frames begin with the top row, textures with the bottom row.
     for (int32_t y = height - 1; y >= 0; --y) {
         const uint8_t* brightnessRow = brightness + static_cast<ptrdiff_t>(y) * width;
         // Each square of four pixels shares two bytes of colour: first blue, then red.
         const uint8_t* colourRow = colour + static_cast<ptrdiff_t>(y / 2) * width;
-        for (int32_t x = 0; x < width; ++x, pixel += 4)
-            WritePixel(pixel, brightnessRow[x], colourRow[x & ~1], colourRow[x | 1]);
+        for (int32_t x = 0; x < width; ++x, pixel += BytesPerPixel) {
+            const int32_t blueIndex = x & ~1, redIndex = blueIndex + 1;
+            WritePixel(pixel, brightnessRow[x], colourRow[blueIndex], colourRow[redIndex]);
+        }
     }
 
+    // The performer's video may have changed its size.
     const bool fitsTexture = m_picture && m_picture->Width() == width && m_picture->Height() == height;
     if (!fitsTexture) {
         m_picture = engine::Asset<engine::Texture>::Make(width, height);

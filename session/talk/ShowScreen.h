@@ -25,20 +25,19 @@ private:
     void ListenToRoom();
     void JoinRoom();
     void LeaveRoom();
-    /// Sets from where and how loud the show is heard. `isFirst`: whether this is the first time since the
-    /// screen has joined the live room.
-    void UpdateSound(bool isFirst);
+    bool IsInRoom() const { return m_performerId != 0; }
+    void UpdateSound(bool mustSubscribe);
     void ShowFrame(const uint8_t* brightness, const uint8_t* colour, int32_t width, int32_t height);
 
     engine::Ref<engine::MeshRenderer> m_screen;
     engine::Asset<engine::Texture> m_picture;
     std::vector<std::byte> m_pixels;
     /// Id of the user who sends the video; 0 while the screen isn't in the live room.
-    uint64_t m_performer = 0;
+    uint64_t m_performerId = 0;
     /// When the latest video frame of the show arrived, in seconds of real time. Until the first frame, the
     /// time of the request for the show, or of its response. std::nullopt before the request, and after the
     /// screen has left the live room.
-    std::optional<double> m_lastActivity;
+    std::optional<double> m_lastRoomActivity;
     /// Whether ListenToRoom() has been called.
     bool m_hasSubscribed = false;
 };

@@ -24,10 +24,22 @@ using Topics = MetaCore::Message::Type;
 namespace {
 
 engine::MessageBus& Bus() { return engine::MessageBus::Get(); }
-/// Returns whether the microphone is switched on and available. Doesn't check whether the user is banned.
-bool IsMicrophoneOpen(bool isPhone) {
-    return RtcClient::Instance()->GetMicrophoneEnable(isPhone) &&
+
+/// Returns whether the microphone is switched on and available: the call's if `isInCall`, else the one for
+/// players nearby. Doesn't check whether the user is banned.
+bool IsMicrophoneOpen(bool isInCall) {
+    return RtcClient::Instance()->GetMicrophoneEnable(isInCall) &&
            !Rtc::AudioRecordManager::Instance()->IsMissing();
+}
+
+/// Called when a call has ended. If the user was muted in the call, mutes them in the space, too: they may
+/// not notice that the call has ended. Then switches the call's microphone and speaker on for the next call.
+void ResetCallSettings() {
+    const auto client = RtcClient::Instance();
+    const bool wasMuted = !client->GetMicrophoneEnable(/*isPhone=*/true);
+    if (wasMuted) client->SetMicrophoneEnable(false, /*isPhone=*/false);
+    client->SetMicrophoneEnable(true, /*isPhone=*/true);
+    client->SetSpeakerEnable(true, /*isPhone=*/true);
 }
 
 }  // namespace
@@ -36,7 +48,7 @@ void VoiceBar::OnCreated() {
     m_bar.Init(*this, "UI/VoiceBar.prefab", [this](SceneObject& bar) { OnBarLoaded(bar); });
 
     const auto onRoomJoined = [this] {
-        m_banned = false;
+        m_isBannedFromRoom = false;
         // Start the space's background sounds, such as wind, as soon as its voice room has been joined.
         RtcClient::Instance()->LoginBgRoom();
     };
@@ -44,31 +56,21 @@ void VoiceBar::OnCreated() {
         {this, onRoomJoined};
 
     const auto onBanned = [this] {
-        m_banned = true;
-        m_mustReportBan = true;
+        m_isBannedFromRoom = true;
+        m_mustReportRoomBan = true;
     };
-    Bus().Subscribe(Topics::VoiceUserBan, {this, onBanned}, /*immediate=*/true);
+    Bus().Subscribe(Topics::VoiceUserBan, {this, onBanned}, engine::Immediately);
 
     // Let the user hear up to 32 players at once. The town's residents, whom the server controls, never
     // speak, but each one within range counts as a player who is heard.
     RtcManager::Instance()->channelcount = 32;
 
-    // Apply the volume of voices that the user chose in an earlier run. Without a choice, the default volume
-    // stays.
+    // Pass on to RtcManager the volume of voices that the user chose in an earlier run. Without a choice, the
+    // default volume stays.
     const auto client = RtcClient::Instance();
     if (engine::Preferences::Get().Has(RtcClient::VOICEVOLUME))
         client->SetVoiceVolume(client->GetVoiceVolume());
-
-    // If the user was muted in the call, mute them in the space, too: they may not notice that the call has
-    // ended. Then switch the call's microphone and speaker on for the next call.
-    const auto onCallEnded = [] {
-        const auto voice = RtcClient::Instance();
-        const bool wasMuted = !voice->GetMicrophoneEnable(/*isPhone=*/true);
-        if (wasMuted) voice->SetMicrophoneEnable(false, /*isPhone=*/false);
-        voice->SetMicrophoneEnable(true, /*isPhone=*/true);
-        voice->SetSpeakerEnable(true, /*isPhone=*/true);
-    };
-    client->OnCallEnded += {this, onCallEnded};
+    client->OnCallEnded += {this, &ResetCallSettings};
 }
 
 void VoiceBar::JoinVoiceRoom() {
@@ -77,7 +79,8 @@ void VoiceBar::JoinVoiceRoom() {
 
 void VoiceBar::LeaveVoiceRoom() {
     Bus().Post(Topics::EndVoice);
-    m_banned = m_mustReportBan = false;
+    // Forget the ban: the next attempt to join a room tells whether it's still valid.
+    m_isBannedFromRoom = m_mustReportRoomBan = false;
     m_bar.Hide();
 }
 
@@ -87,10 +90,13 @@ void VoiceBar::OnBarLoaded(SceneObject& bar) {
         {this, &VoiceBar::ToggleMicrophone};
     bar.Find("Corner/Speaker")->GetComponent<engine::ui::Button>()->onClick +=
         {this, &VoiceBar::ToggleSpeaker};
+    // The button for chats and friends handles its clicks itself. See SocialButton.
     StartTask(HideBehindWindows(bar.Find("Corner/Social").Get()));
     StartTask(KeepButtonsUpdated());
 }
 
+/// Keeps the buttons up to date, and tells the user about bans. Other code can also switch the microphone or
+/// the speaker, and a ban on speaking can run out.
 engine::Task<> VoiceBar::KeepButtonsUpdated() {
     bool wasSilenced = false;
     while (m_bar.Object()) {
@@ -98,11 +104,11 @@ engine::Task<> VoiceBar::KeepButtonsUpdated() {
         // The server reports a ban while the loading screen is still open. So wait until the bar is visible
         // before telling the user.
         if (m_bar.Object()->Active()) {
-            // Show a toast about the ban. The microphone button shows it, too, but users don't look there
-            // while they speak.
+            // Show a toast about a new ban, from the voice room or on speaking in this space. The microphone
+            // button shows it, too, but users don't look there while they speak.
             const bool hasJustBeenSilenced = isSilenced && !wasSilenced;
-            if (m_mustReportBan || hasJustBeenSilenced) UI::Utils::ShowTips("voice_banned");
-            m_mustReportBan = false;
+            if (m_mustReportRoomBan || hasJustBeenSilenced) UI::Utils::ShowTips("voice_banned");
+            m_mustReportRoomBan = false;
             wasSilenced = isSilenced;
         }
 
@@ -113,16 +119,19 @@ engine::Task<> VoiceBar::KeepButtonsUpdated() {
     }
 }
 
+/// Shows whether microphone and speaker are on. `isSilenced`: whether the user may not speak in the space
+/// now.
 void VoiceBar::UpdateButtons(bool isSilenced) {
     const auto client = RtcClient::Instance();
-    const bool isPhone = client->IsInCall();
-    // There are two kinds of bans: from the voice rooms of spaces (`m_banned`), and on speaking in the
-    // current space (`isSilenced`). Neither applies to calls.
-    const bool isForbidden = !isPhone && (m_banned || isSilenced);
-    SetButtonState("Corner/Microphone", IsMicrophoneOpen(isPhone) && !isForbidden, isForbidden);
-    SetButtonState("Corner/Speaker", client->GetSpeakerEnable(isPhone), /*forbidden=*/false);
+    const bool isInCall = client->IsInCall();
+    // There are two kinds of bans: from the voice rooms of spaces (`m_isBannedFromRoom`), and on speaking in
+    // the current space (`isSilenced`). Neither applies to calls.
+    const bool isForbidden = !isInCall && (m_isBannedFromRoom || isSilenced);
+    SetButtonState("Corner/Microphone", IsMicrophoneOpen(isInCall) && !isForbidden, isForbidden);
+    SetButtonState("Corner/Speaker", client->GetSpeakerEnable(isInCall), /*forbidden=*/false);
 }
 
+/// Shows the state of a button. `forbidden`: whether to add the mark for a ban, if the button has one.
 void VoiceBar::SetButtonState(const char* button, bool on, bool forbidden) {
     SceneObject& object = *m_bar.Object()->Find(button);
     object.Find("On")->SetActive(on);
@@ -130,25 +139,26 @@ void VoiceBar::SetButtonState(const char* button, bool on, bool forbidden) {
     if (const auto mark = object.Find("Forbidden")) mark->SetActive(forbidden);
 }
 
+/// Switches the microphone on or off: the call's during a call, otherwise the one for players nearby.
 void VoiceBar::ToggleMicrophone() {
     const auto client = RtcClient::Instance();
-    const bool isPhone = client->IsInCall();
-    if (!isPhone && RtcManager::Instance()->ChatForbid()) {
+    const bool isInCall = client->IsInCall();
+    if (!isInCall && RtcManager::Instance()->ChatForbid()) {
         UI::Utils::ShowTips("voice_banned");
         return;
     }
     // The ban from the voice room may be over, which only another attempt to join tells.
-    if (!isPhone && m_banned) {
+    if (!isInCall && m_isBannedFromRoom) {
         JoinVoiceRoom();
         return;
     }
 
-    const bool isMissing = !Rtc::AudioRecordManager::HasMicrophone();
-    const bool on = !IsMicrophoneOpen(isPhone) && !isMissing;
+    const bool hasMicrophone = Rtc::AudioRecordManager::HasMicrophone();
+    const bool on = !IsMicrophoneOpen(isInCall) && hasMicrophone;
     // Make this call even if there's no microphone. `on` is then false, so that a microphone that is
     // connected later doesn't start to record by itself.
-    client->SetMicrophoneEnable(on, isPhone);
-    if (isMissing) {
+    client->SetMicrophoneEnable(on, isInCall);
+    if (!hasMicrophone) {
         UI::Utils::ShowTips("voice_no_microphone");
         return;
     }
@@ -156,10 +166,11 @@ void VoiceBar::ToggleMicrophone() {
                                                  : "Sounds/Voice/MicrophoneOff.wav");
 }
 
+/// Switches the sound of the call on or off. Without a call, switches the voices of players nearby.
 void VoiceBar::ToggleSpeaker() {
     const auto client = RtcClient::Instance();
-    const bool isPhone = client->IsInCall();
-    client->SetSpeakerEnable(!client->GetSpeakerEnable(isPhone), isPhone);
+    const bool isInCall = client->IsInCall();
+    client->SetSpeakerEnable(!client->GetSpeakerEnable(isInCall), isInCall);
 }
 
 }  // namespace Hotfix

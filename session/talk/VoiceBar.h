@@ -22,19 +22,16 @@ private:
     void OnBarLoaded(engine::SceneObject& bar);
     void ToggleMicrophone();
     void ToggleSpeaker();
-    /// Updates the buttons in each frame: other code can also switch the microphone or the speaker, and a ban
-    /// on speaking can run out.
     engine::Task<> KeepButtonsUpdated();
-    /// `isSilenced`: whether the user may not speak in the space now.
     void UpdateButtons(bool isSilenced);
     void SetButtonState(const char* button, bool on, bool forbidden);
 
     SpacePanel m_bar;
     /// Whether the server has banned the user from the voice rooms of spaces. Only the next attempt to join
     /// tells whether the ban is over.
-    bool m_banned = false;
-    /// Whether the user still has to be told about the ban `m_banned`.
-    bool m_mustReportBan = false;
+    bool m_isBannedFromRoom = false;
+    /// Whether the user still has to be told about the ban `m_isBannedFromRoom`.
+    bool m_mustReportRoomBan = false;
 };
 
 }  // namespace Hotfix

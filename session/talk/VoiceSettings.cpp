@@ -14,11 +14,11 @@ using Telvo::Zuzi::QEL::UI::UIManager;
 
 namespace {
 
-/// Calls `keep` with the slider's value when the user lets go of it. Saving preferences at each step of a
-/// drag would take too long.
-void SubscribeToRelease(engine::ui::Slider& slider, std::function<void(float)> keep) {
+/// Calls `save` with the slider's value each time the user lets go of it. Saving preferences at each step of
+/// a drag would take too long.
+void SubscribeToRelease(engine::ui::Slider& slider, std::function<void(float)> save) {
     slider.Owner().GetOrAddComponent<engine::ui::PressTrigger>()->onUp = {
-        &slider, [&slider, keep = std::move(keep)](engine::ui::PointerData&) { keep(slider.Value()); }};
+        &slider, [&slider, save = std::move(save)](engine::ui::PointerData&) { save(slider.Value()); }};
 }
 
 }  // namespace
@@ -28,11 +28,13 @@ void VoiceSettings::Open() { UIManager::Instance()->OpenWindow("UI/VoiceSettings
 void VoiceSettings::Close() { UIManager::Instance()->Close(&Owner()); }
 
 void VoiceSettings::OnEnabled() {
+    // This runs each time the window opens. The handlers replace those of the last time.
     ConnectSpaceSounds();
     ConnectVoices();
     ConnectWakeWord();
 }
 
+/// Connects the sliders for the volumes of music and other sounds.
 void VoiceSettings::ConnectSpaceSounds() {
     music->SetValueWithoutNotify(Volumes::Music());
     effects->SetValueWithoutNotify(Volumes::Effects());
@@ -44,6 +46,7 @@ void VoiceSettings::ConnectSpaceSounds() {
         SubscribeToRelease(*slider, [volumes](float) { volumes->Save(); });
 }
 
+/// Connects the sliders for the volume of voices, and for the distance up to which they are heard.
 void VoiceSettings::ConnectVoices() {
     // `voiceVolume` is negative if the user has never chosen a volume for voices. Players nearby are then
     // heard with `nearVolume`, so show that.
@@ -60,8 +63,9 @@ void VoiceSettings::ConnectVoices() {
     SubscribeToRelease(*range, [](float value) { RtcClient::Instance()->SetVoiceRange(value); });
 }
 
+/// Connects the toggle `name`, with which the user chooses whether the assistant appears when they say her
+/// name.
 void VoiceSettings::ConnectWakeWord() {
-    // With this toggle, the user chooses whether the assistant appears when they say her name.
     name->SetIsOnWithoutNotify(Assistant::IsWakeWordEnabled());
     const auto onToggled = [](bool on) {
         if (const auto assistant = engine::Scenes::Get().FindFirst<Assistant>())

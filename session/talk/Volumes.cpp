@@ -34,10 +34,10 @@ void Volumes::OnCreated() {
     AudioManager::Instance()->IgnoreLoadEnd = true;
 
     const auto onLoadingScreenClosed = [this](bool hasEntered) {
-        if (hasEntered) Restore();
+        if (hasEntered) EndSilence();
     };
     engine::MessageBus::Get().Subscribe(LoadingMessages::OnLoadingPanelEnd, {this, onLoadingScreenClosed},
-                                        /*immediate=*/true);
+                                        engine::Immediately);
 }
 
 void Volumes::SetMusic(float volume) {
@@ -50,6 +50,7 @@ void Volumes::SetEffects(float volume) {
     Apply();
 }
 
+/// Saves the volumes that have changed since the last call.
 void Volumes::Save() {
     if (m_music) Preferences::Get().SetFloat(MusicKey, *m_music);
     if (m_effects) Preferences::Get().SetFloat(EffectsKey, *m_effects);
@@ -61,13 +62,15 @@ void Volumes::Silence() {
     Apply();
 }
 
-void Volumes::Restore() {
+/// Lets the user hear the space again, with the volumes that they have chosen.
+void Volumes::EndSilence() {
     m_silent = false;
     // SetVolumeBack() sets the volumes of music and effects to 1, so apply the user's volumes afterwards.
     AudioManager::Instance()->SetVolumeBack();
     Apply();
 }
 
+/// Applies the current volumes, or silence, to everything that the space plays except voices.
 void Volumes::Apply() const {
     const bool isSilent = m_silent || engine::Application::Get().Paused();
     // Use the volumes that the user is choosing now, else the saved ones.
@@ -77,7 +80,7 @@ void Volumes::Apply() const {
     sounds->UpdateVolumeEffect(isSilent ? 0 : effects);
 
     // The space's background sounds and the live show come from voice rooms, which can only be muted here,
-    // not made quieter.
+    // not made quieter. ShowScreen applies the music volume to the show.
     ServiceManager::Get<IBgRoomRtcService>()->MuteSpeaker(isSilent || effects == 0);
     ServiceManager::Get<ILiveRoomRtcService>()->MuteSpeaker(isSilent);
 }

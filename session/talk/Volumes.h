@@ -33,7 +33,7 @@ public:
     BOOST_DESCRIBE_CLASS(Volumes, (engine::Component), (), (), ())
 
 private:
-    void Restore();
+    void EndSilence();
     void Apply() const;
 
     bool m_silent = true;

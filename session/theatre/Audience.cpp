@@ -19,19 +19,22 @@ constexpr int32_t Sitting = 0, Clapping = 4;
 void Audience::OnCreated() {
     m_pool = GetComponent<SeatsPool>();
     // Find inactive objects too: networked objects are hidden until the server reports them.
-    m_highStands = engine::Scenes::Get().FindFirst<RenderParticlesManager>(true);
-    m_ringStands = engine::Scenes::Get().FindFirst<RenderQuadsManager>(true);
+    m_highStands = engine::Scenes::Get().FindFirst<RenderParticlesManager>(/*withInactive=*/true);
+    m_ringStands = engine::Scenes::Get().FindFirst<RenderQuadsManager>(/*withInactive=*/true);
     if (m_highStands && m_ringStands) StartTask(FollowHeadCounts());
 }
 
+/// Fills the ring stands as soon as they are ready, and each time new head counts arrive. The high stands are
+/// filled without this.
 engine::Task<> Audience::FollowHeadCounts() {
     co_await engine::Until([this] { return m_ringStands->ifInited; });
     // The first head counts may have arrived before the ring stands were ready.
     FillRingStands();
-    if (const auto world = m_highStands->GetComponent<RenderParticlesManagerHandler>())
-        world->onHeadCounts += {this, &Audience::FillRingStands};
+    if (const auto receiver = m_highStands->GetComponent<RenderParticlesManagerHandler>())
+        receiver->onHeadCounts += {this, &Audience::FillRingStands};
 }
 
+/// Gives the ring stands the number of people that the server has sent for them.
 void Audience::FillRingStands() {
     // `receiver` gets the head counts of all stands from the server, but passes on only those of the high
     // stands.
@@ -49,8 +52,9 @@ void Audience::Applaud() {
     if (!m_applause.Running()) m_applause = StartTask(ClapForAWhile());
 }
 
+/// Makes all spectators clap, and ends when the wave around the stands has ended, too.
 engine::Task<> Audience::ClapForAWhile() {
-    MakeStandsClap();
+    LetStandsClapOnce();
     engine::MessageBus::Get().Post(RenderParticlesManagerHandler::PlayWave);
 
     constexpr double ClappingSeconds = 6;
@@ -64,11 +68,11 @@ engine::Task<> Audience::ClapForAWhile() {
     engine::MessageBus::Get().Post(RenderParticlesManagerHandler::StopWave);
 }
 
-/// Makes all people in the stands clap. Skips stands that aren't ready: a song may end before they have
+/// Lets each person in the stands clap once. Skips stands that aren't ready: a song may end before they have
 /// loaded.
-void Audience::MakeStandsClap() {
+void Audience::LetStandsClapOnce() {
     // The first argument of both calls is the number of people in each region, and the second tells how many
-    // of them clap. Pass the current number as both; with a lower number, people would leave.
+    // of them clap. Pass the current number (`heatmap1`) as both: with a lower number, people would leave.
     if (m_highStands && m_highStands->regionproc.inited) {
         const std::vector<int32_t> heads = m_highStands->regionproc.heatmap1;
         m_highStands->UpdateHeatMap(heads, heads);
@@ -79,10 +83,10 @@ void Audience::MakeStandsClap() {
     }
 }
 
-/// Gives an animation to the spectators in `m_pool`, who sit around the user, one after another in random
-/// order. This way, they don't clap in step, and the work is spread over several frames.
-engine::Task<> Audience::AnimateAll(int32_t state) {
-    // The ids of all seats whose spectators still have their old animation, in random order.
+/// Changes the animation of all spectators on the seats around the user, one after another in random order.
+/// This way, they don't clap in step, and the work is spread over several frames.
+engine::Task<> Audience::AnimateAll(int32_t animation) {
+    // The indices of all seats whose spectators still have their old animation, in random order.
     std::vector<int32_t> seats(static_cast<size_t>(m_pool->SeatCount()));
     std::iota(seats.begin(), seats.end(), 0);
     engine::Random::Shuffle(seats);
@@ -94,7 +98,7 @@ engine::Task<> Audience::AnimateAll(int32_t state) {
     while (!seats.empty()) {
         due += engine::FrameTime() / ChangeSeconds * static_cast<float>(m_pool->SeatCount());
         while (due > 0 && !seats.empty()) {
-            m_pool->SetUserState(SeatId(seats.back()), state);
+            m_pool->SetUserState(SeatId(seats.back()), animation);
             seats.pop_back();
             --due;
         }

@@ -21,11 +21,10 @@ public:
 
 private:
     engine::Task<> FollowHeadCounts();
-    /// Gives the ring stands the number of people that the server has sent for them.
     void FillRingStands();
     engine::Task<> ClapForAWhile();
-    void MakeStandsClap();
-    engine::Task<> AnimateAll(int32_t state);
+    void LetStandsClapOnce();
+    engine::Task<> AnimateAll(int32_t animation);
 
     engine::Ref<SeatsPool> m_pool;
     engine::Ref<RenderParticlesManager> m_highStands;

@@ -27,6 +27,13 @@ void PlaySound(const engine::Ref<SceneObject>& object) {
 }  // namespace
 
 void House::OnCreated() {
+    CreateShow();
+    ListenToGong();
+    ListenToServer();
+}
+
+/// Creates the show on the stage, and the audience that claps after it.
+void House::CreateShow() {
     const auto audience = engine::Scenes::Get().FindFirst<SeatsPool>()->Owner().AddComponent<Audience>();
     if (const auto stage = FindInScene("Stage")) {
         m_show = stage->AddComponent<Show>();
@@ -36,35 +43,42 @@ void House::OnCreated() {
         };
         m_show->onSongEnded += {this, onSongEnded};
     }
+}
 
+void House::ListenToGong() {
     m_gong = FindInScene("Gong").Get();
-    if (m_gong) {
-        const auto onPressed = [this](Teleport::GazeType pointer) {
-            if (IsInFront(*m_gong, pointer)) StartTask(AwaitGongTap());
-        };
-        m_gong->GetOrAddComponent<TeleportEventListener>()->onTriggerClick += {this, onPressed};
-    }
+    if (!m_gong) return;
+    const auto onPressed = [this](Teleport::GazeType pointer) {
+        if (IsFrontmost(*m_gong, pointer)) StartTask(AwaitGongTap());
+    };
+    m_gong->GetOrAddComponent<TeleportEventListener>()->onTriggerClick += {this, onPressed};
+}
 
+/// Subscribes to the theatre's variables, with which the server begins a show.
+void House::ListenToServer() {
     // The theatre's variables come with the networked object that also receives the head counts of the
     // stands. Find inactive objects too: networked objects are hidden until the server reports them.
-    if (const auto world = engine::Scenes::Get().FindFirst<RenderParticlesManagerHandler>(true))
-        m_venue = world->GetComponent<Telvo::VR::Vask::NetworkObject>();
+    if (const auto receiver =
+            engine::Scenes::Get().FindFirst<RenderParticlesManagerHandler>(/*withInactive=*/true))
+        m_venue = receiver->GetComponent<Telvo::VR::Vask::NetworkObject>();
     if (m_venue) m_venue->OnReceiveVarPool += {this, &House::OnVariables};
 }
 
-void House::OnVariables(const Variables& variables, uint64_t time) {
+/// Called when the server has sent the theatre's variables: the list of films, and the start of the last
+/// show.
+void House::OnVariables(const Variables& variables, uint64_t serverTime) {
     if (!variables) return;
 
     // Give the list of films to the screen first, because the show needs it.
     using Telvo::VR::Vask::Conference::ReelcastPlayer;
     const auto screen = FindInScene("Screen");
     const auto player = screen ? screen->GetComponent<ReelcastPlayer>() : nullptr;
-    if (player) player->ReceiveVarPool(variables, time);
+    if (player) player->ReceiveVarPool(variables, serverTime);
 
     const auto* text = std::get_if<std::string>(&variables->GetVar(ShowBegan));
     if (!text) return;
     const std::optional<uint64_t> began = engine::ParseInteger<uint64_t>(*text);
-    if (began) BeginShow(*began, time);
+    if (began) BeginShow(*began, serverTime);
 }
 
 // --- The show
@@ -88,6 +102,7 @@ void House::BeginShow(uint64_t began, uint64_t now) {
     m_show->Begin(secondsPast);
 }
 
+/// Waits for the end of the press on the gong, and strikes the gong if it was a tap.
 engine::Task<> House::AwaitGongTap() {
     const bool struck = co_await AwaitTap();
     if (struck) StrikeGong();

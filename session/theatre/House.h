@@ -17,7 +17,10 @@ public:
 private:
     using Variables = Telvo::VR::Vask::NetworkObject::CoreObject::VarPoolRecord;
 
-    void OnVariables(const Variables& variables, uint64_t time);
+    void CreateShow();
+    void ListenToGong();
+    void ListenToServer();
+    void OnVariables(const Variables& variables, uint64_t serverTime);
     void BeginShow(uint64_t began, uint64_t now);
     engine::Task<> AwaitGongTap();
     void StrikeGong();

@@ -25,10 +25,11 @@ void Screen::ApplySettings(const ScreenSettings& settings) {
     if (Owner().Active()) Load();
 }
 
-void Screen::Play(double past) {
+void Screen::Play(double startSeconds) {
+    // Before the first film, the object hasn't been active, and m_player is still null.
     const auto player = GetComponent<ReelcastPlayer>();
     if (!player || !player->UrlsReady()) return;
-    m_filmBegan = RealTime() - past;
+    m_filmBegan = RealTime() - startSeconds;
     Owner().SetActive(true);
     Load();
 }
@@ -38,26 +39,28 @@ void Screen::Stop() {
     Owner().SetActive(false);
 }
 
+/// Loads the version of the film that belongs to the user's settings. OnReady() is called when it has loaded.
 void Screen::Load() {
     if (!m_player) return;
     m_player->SwitchStreamingUrl(m_settings.view, m_settings.sound, m_settings.size);
-    // Remember which settings belong to this version of the film, for OnReady().
-    m_allSettings[m_player->change.streamingUrl()] = m_settings;
+    // Remember for OnReady() which settings belong to the version with this URL.
+    m_settingsByUrl[m_player->change.streamingUrl()] = m_settings;
 }
 
 /// Called when a film is ready to play. If the version that the user has chosen couldn't be played, this is
 /// the previous version of the film again. So restore the settings that belong to it.
 void Screen::OnReady() {
-    const auto settings = m_allSettings.find(m_film->FileName());
-    if (settings != m_allSettings.end()) m_settings = settings->second;
+    const auto settings = m_settingsByUrl.find(m_film->FileName());
+    if (settings != m_settingsByUrl.end()) m_settings = settings->second;
     SyncWithShow();
 }
 
+/// Shows the picture only while it belongs to the current moment of the film.
 void Screen::OnAfterFrame() {
     if (!m_film) return;
     using State = Telvo::VR::Vask::FilmScreen::MediaState;
     const State state = m_film->GetCurrentState();
-    // Hide the picture while the film is seeking, because it still shows a different moment.
+    // While the film is seeking, the picture still shows a different moment.
     const bool isVisible = m_film->GetVideoTexture() && (state == State::PLAYING || state == State::END);
     if (const auto picture = GetComponent<engine::MeshRenderer>()) picture->SetEnabled(isVisible);
 }
@@ -68,6 +71,8 @@ void Screen::OnPause(bool paused) {
     if (!paused && m_film) SyncWithShow();
 }
 
+/// Seeks to the position that the film should have now. So all users see the same moment, however long
+/// the film took to load.
 void Screen::SyncWithShow() {
     // Users don't notice a smaller delay than this, but they would notice the seeking.
     constexpr double Unnoticed = 0.4;

@@ -19,8 +19,8 @@ public:
     /// Changes the settings. If a film is playing, it continues at the same position.
     void ApplySettings(const ScreenSettings& settings);
 
-    /// Plays the film from the position `past`, in seconds. Does nothing if the server hasn't sent any films.
-    void Play(double past);
+    /// Plays the film from this position on. Does nothing if the server hasn't sent any films.
+    void Play(double startSeconds);
     void Stop();
 
     void OnCreated() override;
@@ -32,15 +32,13 @@ public:
 private:
     void Load();
     void OnReady();
-    /// Seeks to the position that the film should have now. So all users see the same moment, however long
-    /// the film took to load.
     void SyncWithShow();
 
     engine::Ref<Telvo::VR::Vask::Conference::ReelcastPlayer> m_player;
     engine::Ref<Telvo::VR::Vask::Conference::MovieTexture> m_film;
     ScreenSettings m_settings;
-    /// The settings that belong to each loaded version of a film, by the version's address.
-    std::map<std::string, ScreenSettings> m_allSettings;
+    /// The settings that belong to each loaded version of a film, by the version's URL.
+    std::map<std::string, ScreenSettings> m_settingsByUrl;
     /// When the film would have begun if it had been played from its first moment on, in seconds of real
     /// time.
     double m_filmBegan = 0;

@@ -36,7 +36,7 @@ engine::Task<> Shine::GlowUnderMouse() {
     bool wasUnderMouse = false;
     while (view && view->GetThirdCamera()) {
         co_await engine::Seconds(Interval);
-        // The camera may have been destroyed during the wait.
+        // The camera may have been destroyed during the wait. The loop then ends.
         const auto collider = GetComponent<engine::Collider>();
         if (!view || !view->GetThirdCamera() || !collider) continue;
 

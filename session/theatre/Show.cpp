@@ -26,8 +26,8 @@ void Show::OnCreated() {
     ConnectSettings();
 }
 
-/// Passes the user's settings on to the screen. The screen itself can't subscribe to them before its object
-/// is active for the first time.
+/// Connects the screen to the panel with its settings, which sends the user's choice and asks for the current
+/// settings. The screen can't do this itself: its object may be inactive until the first film.
 void Show::ConnectSettings() {
     const auto onChosen = [this](const std::shared_ptr<ScreenSettings>& settings) {
         if (m_screen) m_screen->ApplySettings(*settings);
@@ -36,8 +36,8 @@ void Show::ConnectSettings() {
         if (m_screen) *settings = m_screen->CurrentSettings();
     };
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(ScreenSettings::Chosen, {this, onChosen}, /*immediate=*/true);
-    bus.Subscribe(ScreenSettings::Asked, {this, onAsked}, /*immediate=*/true);
+    bus.Subscribe(ScreenSettings::Chosen, {this, onChosen}, engine::Immediately);
+    bus.Subscribe(ScreenSettings::Asked, {this, onAsked}, engine::Immediately);
 }
 
 /// Adds the script that makes the vines grow, and sets its renderers. Scene data can't do this, because it
@@ -46,34 +46,35 @@ void Show::InitVines(SceneObject& vines) {
     // Keep the object inactive until the script has its renderers: it reads them when it starts.
     vines.SetActive(false);
     m_vines = vines.GetOrAddComponent<GrowVinesScript>();
-    for (auto* mesh : vines.GetComponentsBelow<engine::MeshRenderer>(true))
+    for (auto* mesh : vines.GetComponentsBelow<engine::MeshRenderer>(/*withInactive=*/true))
         m_vines->growVinesMeshes.emplace_back(mesh);
     vines.SetActive(true);
 }
 
 void Show::OnDestroyed() { SetLights(false); }
 
-void Show::Begin(double past) {
-    const bool isSongOver = past >= PreludeSeconds + SongSeconds;
+void Show::Begin(double secondsAgo) {
+    const bool isSongOver = secondsAgo >= PreludeSeconds + SongSeconds;
     if (isSongOver) return;
-    m_running.Stop();
-    m_running = StartTask(Run(past));
+    m_showTask.Stop();
+    m_showTask = StartTask(Run(secondsAgo));
 }
 
+/// Switches the lamps of the stage and the effects that belong to them.
 void Show::SetLights(bool on) {
     // This switches bloom and fog, which make the lamps glow and add haze over the water.
     ProcessingManager::Instance().OpenProcessing = on;
     if (m_lights) m_lights->SetActive(on);
 }
 
-engine::Task<> Show::Run(double past) {
+/// Runs a show that began `secondsAgo` seconds ago to its end: prelude, song and applause.
+engine::Task<> Show::Run(double secondsAgo) {
     const engine::Clock& clock = engine::Application::Get().clock;
-    const double songBegins = clock.RealTime() - past + PreludeSeconds;
+    const double songBegins = clock.RealTime() - secondsAgo + PreludeSeconds;
 
     SetLights(true);
-    m_growing.Stop();
-    m_growing = StartTask(MoveVines(/*up=*/true));
-    co_await engine::Seconds(std::max(0.0, PreludeSeconds - past));
+    BeginMovingVines(/*up=*/true);
+    co_await engine::Seconds(std::max(0.0, PreludeSeconds - secondsAgo));
 
     // Users who come later only see the rest of the song.
     const double missedSeconds = std::max(0.0, clock.RealTime() - songBegins);
@@ -85,19 +86,24 @@ engine::Task<> Show::Run(double past) {
 
     co_await engine::Seconds(ApplauseSeconds);
     SetLights(false);
-    m_growing.Stop();
-    m_growing = StartTask(MoveVines(/*up=*/false));
+    BeginMovingVines(/*up=*/false);
 }
 
-/// Makes the vines grow or shrink. Each change of `isStartGrow` reverses the vines' last movement. Before
-/// changing it, waits until that movement has ended: an earlier change would swap the two directions
-/// permanently.
+void Show::BeginMovingVines(bool up) {
+    // The previous movement may still be waiting for its turn.
+    m_vinesTask.Stop();
+    m_vinesTask = StartTask(MoveVines(up));
+}
+
+/// Makes the vines grow if `up` is true, else lets them shrink. Waits first until they have ended their last
+/// movement: fully grown vines can only shrink, and all others only grow.
 engine::Task<> Show::MoveVines(bool up) {
     if (!m_vines || m_vines->growVinesMaterials.empty()) co_return;
-    co_await engine::Until([this] { return m_vines->fullyGrown == m_up; });
+    co_await engine::Until([this] { return m_vines->fullyGrown == m_areVinesUp; });
 
-    const bool changesDirection = up != m_up;
-    m_up = up;
+    const bool changesDirection = up != m_areVinesUp;
+    m_areVinesUp = up;
+    // Each change of isStartGrow starts a movement, whether the new value is true or false.
     if (changesDirection) m_vines->isStartGrow = !m_vines->isStartGrow;
 }
 

@@ -15,9 +15,9 @@ public:
     /// Raised when the song is over and the audience may clap. The lights stay on for a while.
     engine::Event<> onSongEnded;
 
-    /// Joins a show that began `past` seconds ago, and stops the previous show if it's still running. Does
-    /// neither if the song of the new show is already over.
-    void Begin(double past);
+    /// Joins a show that began `secondsAgo` seconds ago, and stops the previous show if it's still running.
+    /// Does neither if the song of the new show is already over.
+    void Begin(double secondsAgo);
 
     void OnCreated() override;
     void OnDestroyed() override;
@@ -27,16 +27,17 @@ public:
 private:
     void InitVines(engine::SceneObject& vines);
     void ConnectSettings();
-    engine::Task<> Run(double past);
+    engine::Task<> Run(double secondsAgo);
+    void BeginMovingVines(bool up);
     engine::Task<> MoveVines(bool up);
     void SetLights(bool on);
 
     engine::Ref<GrowVinesScript> m_vines;
     engine::Ref<engine::SceneObject> m_lights;
     engine::Ref<Screen> m_screen;
-    engine::TaskHandle m_running, m_growing;
+    engine::TaskHandle m_showTask, m_vinesTask;
     /// Whether the vines grow or are fully grown. False if they shrink or have shrunk.
-    bool m_up = false;
+    bool m_areVinesUp = false;
 };
 
 }  // namespace Hotfix::Custom

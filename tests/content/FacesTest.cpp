@@ -1,4 +1,4 @@
-#include <array>
+#include <algorithm>
 #include <random>
 #include <set>
 
@@ -25,45 +25,46 @@ protected:
         load->Wait();
         app.RunUntil([&] { return load->Done(); });
         body = load->Result().Get();
-        body->Walk(true, [&](SceneObject& object) {
+        body->Walk(/*withInactive=*/true, [&](SceneObject& object) {
             bones[object.Name()] = &object.Transform();
             if (object.Name() == "face_mesh") face = object.GetComponent<SkinnedMeshRenderer>().Get();
         });
-        controls.ParseJson(Text("assets/cfg/CustomizationAvatarControlData.json"));
-        faceBones.ParseJson(Text("assets/cfg/CustomizationAvatarFaceNodeData.json"));
+        controls.ParseJson(ReadContent("assets/cfg/CustomizationAvatarControlData.json"));
+        faceBones.ParseJson(ReadContent("assets/cfg/CustomizationAvatarFaceNodeData.json"));
     }
-    static std::string Text(const std::string& file) {
+    static std::string ReadContent(const std::string& file) {
         return files::Read(std::string(BUILD_FOLDER "/content/") + file);
     }
 
     // --- Shapes
 
-    /// Gives the face a random shape within the editor's limits. `extreme`: sets every control to one end of
+    /// Gives the face a random shape within the editor's limits. Odd seeds set every control to one end of
     /// its range.
-    void Shape(uint32_t seed, bool extreme) {
+    void ShapeFaceAtRandom(uint32_t seed) {
+        const bool isExtreme = seed % 2 == 1;
         std::mt19937 random(seed);
         for (const auto& [name, bone] : bones) {
             if (!m_rest.contains(name)) m_rest[name] = bone->LocalPosition();
             if (!faceBones.FaceNodeSet.contains(name)) continue;
             bone->SetLocalPose(m_rest[name], {}, Vector3::One());
         }
-        for (const auto& [id, control] : controls.controlData.at(1)) {
+        for (const auto& [id, control] : controls.controlData.at(FaceControls)) {
             const float any = static_cast<float>(random() % 1001) / 1000,
-                        share = extreme ? std::round(any) : any;
-            Move(*control, share, control->controlName[0], false);
+                        share = isExtreme ? std::round(any) : any;
+            SetBone(*control, share, control->controlName[0], /*isMirrored=*/false);
             if (control->mirror[0] == 1)
-                Move(*control, share, "right" + control->controlName[0].substr(4),
-                     control->mirrortype[0] == 0);
+                SetBone(*control, share, "right" + control->controlName[0].substr(4),
+                        /*isMirrored=*/control->mirrortype[0] == 0);
         }
     }
     /// Sets one bone as the editor's slider does at `share`, from 0 to 1.
-    void Move(const ControlItem& control, float share, const std::string& name, bool mirrored) {
+    void SetBone(const ControlItem& control, float share, const std::string& name, bool isMirrored) {
         Transform& bone = *bones.at(name);
         const auto change = [&](Vector3 value, Vector3 rest, Vector3 least, Vector3 most) {
             for (float Vector3::*axis : {&Vector3::x, &Vector3::y, &Vector3::z}) {
                 if (least.*axis == UnsetNumber) continue;
                 const float way = Lerp(least.*axis, most.*axis, share);
-                value.*axis = rest.*axis + (mirrored ? -way : way);
+                value.*axis = rest.*axis + (isMirrored ? -way : way);
             }
             return value;
         };
@@ -76,7 +77,7 @@ protected:
     // --- Appearance
 
     /// Returns the positions of the face's vertices with this expression, in its present shape.
-    std::vector<Vector3> Show(const Expression& expression) const {
+    std::vector<Vector3> ComputeVertices(const Expression& expression) const {
         const Mesh& mesh = *face->Mesh();
         std::vector<Vector3> places(mesh.Vertices().begin(), mesh.Vertices().end());
         for (const auto& [name, weight] : expression) {
@@ -95,28 +96,31 @@ protected:
         }
         return places;
     }
-    /// Returns the vertex indices of the triangles with the first material whose name ends with this text.
-    std::vector<uint32_t> Triangles(std::string_view material) const {
+    /// Returns the vertex indices of the triangles with this material and bone. The arguments are the ends of
+    /// their names.
+    std::vector<uint32_t> FindTriangles(std::string_view material, std::string_view bone = "") const {
         for (size_t i = 0; i < face->Mesh()->SubMeshCount(); ++i) {
             if (!face->SharedMaterials()[i]->name.ends_with(material)) continue;
-            const auto corners = face->Mesh()->Indices(i);
-            return {corners.begin(), corners.end()};
+            std::vector<uint32_t> corners;
+            for (const uint32_t corner : face->Mesh()->Indices(i))
+                if (FirstBoneOf(corner).ends_with(bone)) corners.push_back(corner);
+            return corners;
         }
         throw std::runtime_error("the face has no " + std::string(material));
     }
     /// Returns the name of the first bone that moves this vertex.
-    std::string HolderOf(uint32_t vertex) const {
+    std::string FirstBoneOf(uint32_t vertex) const {
         return face->bones[face->Mesh()->BoneInfluences()[vertex].bones[0]]->Owner().Name();
     }
     /// Returns how many of the triangles are visible from in front of the face. Skin covers the others.
-    static int CountSeen(const std::vector<Vector3>& places, const std::vector<uint32_t>& skin,
-                         const std::vector<uint32_t>& triangles) {
-        int seen = 0;
+    static int CountVisible(const std::vector<uint32_t>& triangles, const std::vector<uint32_t>& skin,
+                            const std::vector<Vector3>& places) {
+        int visible = 0;
         for (size_t t = 0; t < triangles.size(); t += 3) {
             const Vector3 sum = places[triangles[t]] + places[triangles[t + 1]] + places[triangles[t + 2]];
-            seen += !IsCovered(places, skin, sum / 3);
+            visible += !IsCovered(places, skin, sum / 3);
         }
-        return seen;
+        return visible;
     }
     static bool IsCovered(const std::vector<Vector3>& places, const std::vector<uint32_t>& skin,
                           Vector3 from) {
@@ -134,6 +138,8 @@ protected:
         return false;
     }
 
+    /// Number of the group of editor controls that shape the face.
+    static constexpr int32_t FaceControls = 1;
     SceneObject* body = nullptr;
     SkinnedMeshRenderer* face = nullptr;
     std::map<std::string, Transform*> bones;
@@ -145,75 +151,67 @@ private:
 };
 
 TEST_P(FacesTest, LidsCloseAndTeethStayBehindLipsInEachShapeOfFace) {
-    // Teeth and eyeballs have the same material, so tell them apart by their bones.
-    std::vector<uint32_t> skin = Triangles("Face_Mat"), eyes = Triangles("Eyes"), teeth;
-    const std::vector<uint32_t> lips = Triangles("Lips");
-    skin.insert(skin.end(), lips.begin(), lips.end());
-    for (const uint32_t corner : eyes) {
-        if (HolderOf(corner) == "whole_mouth") teeth.push_back(corner);
-    }
-    std::erase_if(eyes, [&](uint32_t corner) { return !HolderOf(corner).ends_with("whole_eye"); });
-    for (const uint32_t corner : Triangles("Iris")) eyes.push_back(corner);
+    // Eyeballs and teeth have the same material, but other bones.
+    const std::vector<uint32_t> teeth = FindTriangles("Eyes", "whole_mouth"), lips = FindTriangles("Lips");
+    std::vector<uint32_t> eyes = FindTriangles("Eyes", "whole_eye"), skin = FindTriangles("Face_Mat");
+    std::ranges::copy(FindTriangles("Iris"), std::back_inserter(eyes));
+    std::ranges::copy(lips, std::back_inserter(skin));
     ASSERT_GT(teeth.size(), 100u);
+    const auto countVisible = [&](const std::vector<uint32_t>& triangles, const Expression& expression) {
+        return CountVisible(triangles, skin, ComputeVertices(expression));
+    };
 
-    const Expression shut{{"eyeBlinkLeft", 1.0f}, {"eyeBlinkRight", 1.0f}},
+    const Expression neutral{}, eyesClosed{{"eyeBlinkLeft", 1.0f}, {"eyeBlinkRight", 1.0f}},
         smiling{{"mouthSmileLeft", 1.0f}, {"mouthSmileRight", 1.0f}},
         speaking{{"jawOpen", 0.6f}, {"mouthSmileLeft", 0.5f}, {"mouthSmileRight", 0.5f}};
-    // Every second shape is an extreme one.
     for (uint32_t seed = 0; seed < 24; ++seed) {
         SCOPED_TRACE(seed);
-        Shape(seed, seed % 2 == 1);
-        EXPECT_EQ(CountSeen(Show(shut), skin, eyes), 0);
+        ShapeFaceAtRandom(seed);
+        EXPECT_EQ(countVisible(eyes, eyesClosed), 0);
 
-        // Closed lips touch only at their vertices, so allow a few tiny gaps between them.
-        constexpr int Slivers = 3;
-        EXPECT_LE(CountSeen(Show({}), skin, teeth), Slivers);
-        EXPECT_LE(CountSeen(Show(smiling), skin, teeth), Slivers);
+        // Closed lips touch only at their vertices, so a few tiny gaps are allowed.
+        constexpr int TinyGaps = 3;
+        EXPECT_LE(countVisible(teeth, neutral), TinyGaps);
+        EXPECT_LE(countVisible(teeth, smiling), TinyGaps);
 
-        // While speaking, the teeth may be visible, but not further forward than the lips.
-        const std::vector<Vector3> places = Show(speaking);
-        int bared = 0;
+        // While speaking, teeth may be visible, but not further forward than the lips above and below them.
+        const std::vector<Vector3> places = ComputeVertices(speaking);
         for (const uint32_t tooth : teeth) {
-            float before = 0;  // how far the lips above and below the tooth reach forward
+            float frontOfLips = 0;
             for (const uint32_t lip : lips) {
-                if (std::fabs(places[lip].x - places[tooth].x) < 0.003f)
-                    before = std::max(before, places[lip].z);
+                const bool isAboveOrBelow = std::fabs(places[lip].x - places[tooth].x) < 0.003f;
+                if (isAboveOrBelow) frontOfLips = std::max(frontOfLips, places[lip].z);
             }
-            bared += places[tooth].z > before;
+            ASSERT_LE(places[tooth].z, frontOfLips);
         }
-        EXPECT_EQ(bared, 0);
     }
 }
 
-TEST_P(FacesTest, FacePointsAndEditorControlsHaveTheirBones) {
-    // Each bone of a face point must exist, belong to one point only, and be in the table of face bones.
-    const auto nodes = FromJson<std::vector<LOM::Ivra::NodeInfoData>>(
-        JsonData::Parse(Text("config/Table/Public/NodeInfo2_0.json")));
-    std::set<std::string> known;
-    for (size_t i = 0; i < nodes.size(); ++i) {
-        EXPECT_EQ(nodes[i].m_id, static_cast<int32_t>(i + 1));
-        for (const std::string& name : LOM::Ivra::BoneNames(nodes[i].m_path)) {
-            EXPECT_TRUE(known.insert(name).second) << name;
-            EXPECT_TRUE(bones.contains(name)) << name;
-            EXPECT_TRUE(faceBones.FaceNodeSet.contains(name)) << name;
+TEST_P(FacesTest, FacePointsHaveTheirOwnBonesAndEditorMovesOnlyThese) {
+    const auto points = FromJson<std::vector<LOM::Ivra::NodeInfoData>>(
+        JsonData::Parse(ReadContent("config/Table/Public/NodeInfo2_0.json")));
+    std::set<std::string> pointBones;
+    for (size_t i = 0; i < points.size(); ++i) {
+        EXPECT_EQ(points[i].m_id, static_cast<int32_t>(i + 1));
+        for (const std::string& bone : LOM::Ivra::BoneNames(points[i].m_path)) {
+            EXPECT_TRUE(pointBones.insert(bone).second) << bone << " belongs to two points";
+            EXPECT_TRUE(bones.contains(bone)) << bone;
+            EXPECT_TRUE(faceBones.FaceNodeSet.contains(bone)) << bone;
         }
     }
-    // Animation clips control these bones, so the table of face bones must leave them out.
-    EXPECT_FALSE(known.contains("head"));
-    EXPECT_FALSE(known.contains("hips"));
+    // Only animation clips may move these bones.
+    EXPECT_FALSE(pointBones.contains("head"));
+    EXPECT_FALSE(pointBones.contains("hips"));
 
-    // Each bone that the editor moves must be in the table of face bones, and must move a part of the head.
-    const auto isMoved = [&](const std::string& bone) {
-        for (SkinnedMeshRenderer* renderer : body->GetComponentsBelow<SkinnedMeshRenderer>(true)) {
-            for (const Ref<Transform>& used : renderer->bones) {
-                if (used->Owner().Name() == bone) return true;
-            }
-        }
-        return false;
-    };
-    for (const auto& [id, control] : controls.controlData.at(1)) {
-        EXPECT_TRUE(known.contains(control->controlName[0])) << control->controlName[0];
-        EXPECT_TRUE(isMoved(control->controlName[0])) << control->controlName[0];
+    std::set<std::string> meshBones;
+    for (SkinnedMeshRenderer* renderer :
+         body->GetComponentsBelow<SkinnedMeshRenderer>(/*withInactive=*/true)) {
+        for (const Ref<Transform>& bone : renderer->bones) meshBones.insert(bone->Owner().Name());
+    }
+    for (const auto& [id, control] : controls.controlData.at(FaceControls)) {
+        const std::string& bone = control->controlName[0];
+        EXPECT_TRUE(pointBones.contains(bone)) << bone;
+        EXPECT_TRUE(meshBones.contains(bone)) << bone;
     }
 }
 

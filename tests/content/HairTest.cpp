@@ -12,14 +12,14 @@ using namespace engine;
 /// visible there.
 class View {
 public:
-    /// `Inside`: only the back of hair is visible there. Backs aren't drawn, so the user would see a hole in
-    /// the hair.
-    enum Matter : char { Nothing, Skin, Hair, Inside, Counted };
+    /// `BackOfHair`: the client doesn't draw it, so the user sees a hole in the hair there.
+    enum Matter : char { Nothing, Skin, Hair, BackOfHair, Counted };
 
     View(float turn, float up) : m_turn(Quaternion::Euler({up, turn, 0}).Inverse()) {}
 
     void Draw(SceneObject& model, Vector3 middle, Matter matter) {
-        for (SkinnedMeshRenderer* renderer : model.GetComponentsBelow<SkinnedMeshRenderer>(true)) {
+        for (SkinnedMeshRenderer* renderer :
+             model.GetComponentsBelow<SkinnedMeshRenderer>(/*withInactive=*/true)) {
             const Mesh& mesh = *renderer->Mesh();
             std::vector<Vector3> seen;
             for (const Vector3 position : mesh.Vertices())
@@ -33,7 +33,8 @@ public:
     }
 
     /// Returns how much of this surface is in small spots that are surrounded by hair, in square millimetres.
-    float Specks(Matter of) {
+    /// Each surface can be measured once.
+    float MeasureSpots(Matter of) {
         float sum = 0;
         for (int start = 0; start < Side * Side; ++start) {
             if (m_dots[start].matter != of) continue;
@@ -66,7 +67,7 @@ private:
         };
         const float area = across(a, b, c);
         const bool isBack = area >= 0;
-        if (isBack != (matter == Inside) || area == 0) return;
+        if (isBack != (matter == BackOfHair) || area == 0) return;
         const auto limit = [](float place) { return std::clamp(static_cast<int>(place), 0, Side - 1); };
         for (int y = limit(std::min({a.y, b.y, c.y})); y <= limit(std::max({a.y, b.y, c.y})); ++y) {
             for (int x = limit(std::min({a.x, b.x, c.x})); x <= limit(std::max({a.x, b.x, c.x})); ++x) {
@@ -92,38 +93,42 @@ private:
 using HairTest = ContentTest;
 
 TEST_F(HairTest, HairHasNoSmallHolesThatShowSkinOrSky) {
-    constexpr int HairPart = 30;
-    int found = 0;
+    int hairstyles = 0;
     const JsonData models = JsonData::Parse(files::Read(BUILD_FOLDER "/content/assets/ModelInfo.json"));
     for (const JsonData& model : models.Elements()) {
+        constexpr int HairPart = 30;
         if (model.At("equipPart").AsInt() != HairPart) continue;
-        ++found;
+        ++hairstyles;
         const std::string id = model.At("id").AsText();
         SceneObject& body =
             Load(id.starts_with("m_") ? "Models/Avatar/Male.glb" : "Models/Avatar/Female.glb");
         SceneObject& hair = Load(model.At("addressablePath").AsText());
         const Vector3 middle = body.Find("HeadAnchor")->Transform().Position();
 
-        // Look at the head from 12 directions, each level and from above. `specks` and `holes` are averages
-        // of these 24 views, or of the 14 that aren't from the front.
-        float specks = 0, holes = 0;
+        // Look at the head from all sides, level and from above. The spots are measured in square
+        // millimetres.
+        float spotsOfSkin = 0, holes = 0;
+        int views = 0, viewsForHoles = 0;
         for (int turn = 0; turn < 360; turn += 30) {
             for (const float up : {0.0f, 25.0f}) {
                 View view(static_cast<float>(turn), up);
                 view.Draw(body, middle, View::Skin);
                 view.Draw(hair, middle, View::Hair);
-                view.Draw(hair, middle, View::Inside);
-                specks += view.Specks(View::Skin) / 24;
-                // Allow holes at the front, because strands may stand off the forehead.
-                const bool isFront = turn > 90 && turn < 270;
-                if (!isFront) holes += view.Specks(View::Inside) / 14;
+                view.Draw(hair, middle, View::BackOfHair);
+                spotsOfSkin += view.MeasureSpots(View::Skin);
+                ++views;
+                // Holes above the face are allowed, because strands may stand off the forehead.
+                const bool showsFace = turn > 90 && turn < 270;
+                if (showsFace) continue;
+                holes += view.MeasureSpots(View::BackOfHair);
+                ++viewsForHoles;
             }
         }
-        EXPECT_LT(specks, 20) << id;
-        // From an average of about 17 mm² on, holes are visible as bright slits along the outline.
-        EXPECT_LT(holes, 15) << id;
+        EXPECT_LT(spotsOfSkin / static_cast<float>(views), 20) << id;
+        // From about 17 on, users see bright slits.
+        EXPECT_LT(holes / static_cast<float>(viewsForHoles), 15) << id;
     }
-    EXPECT_EQ(found, 16);
+    EXPECT_EQ(hairstyles, 16);
 }
 
 }  // namespace

@@ -21,8 +21,10 @@ TEST_F(ContentTest, IconsInAtlasesHaveOpaqueMiddleAndTransparentCorner) {
             ASSERT_TRUE(sprite) << name;
 
             const Asset<Texture> picture = sprite->CopyPixels();
-            EXPECT_EQ(picture->GetPixel(picture->Width() / 2, picture->Height() / 2).a, 1) << name;
-            EXPECT_EQ(picture->GetPixel(0, 0).a, 0) << name;
+            const Colour middle = picture->GetPixel(picture->Width() / 2, picture->Height() / 2),
+                         corner = picture->GetPixel(0, 0);
+            EXPECT_EQ(middle.a, 1) << name;
+            EXPECT_EQ(corner.a, 0) << name;
         }
     }
 }

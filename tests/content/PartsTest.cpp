@@ -6,46 +6,52 @@ namespace {
 
 using engine::JsonData;
 
-TEST(Parts, EachUseGetsItsValuesExtraComponentsAndOwnIds) {
-    // A button contains a text, and refers to it by its id.
-    Parts parts;
-    parts.Add("Text", R"({"with":{"text":"","size":20},"object":{"components":[
-        {"type":"Label","id":"l","fields":{"text":"$text","size":"$size"}}]}})");
-    parts.Add("Button", R"({"with":{"text":"?"},"object":{"components":[
-        {"type":"Button","fields":{"label":{"ref":"text"},"at":[0,0]}}],
-        "children":[{"part":"Text","id":"text","with":{"text":"$text"}}]}})");
-
-    // The window has two buttons. The first gets a text, another place and a sound. The second stays as the
-    // part defines it, with the text "?" at [0,0].
-    const JsonData window = parts.Expand(JsonData::Parse(R"({"name":"W","children":[
-        {"part":"Button","id":"ok","with":{"text":"Yes"},"components":[
-            {"type":"Button","fields":{"at":[1,2]}},{"type":"Sound"}]},
-        {"part":"Button"}]})"));
-
-    // Ids inside of parts get a number, so that both buttons refer to their own text.
-    EXPECT_EQ(window.Write(),
-              R"({"name":"W","children":[{"components":[)"
-              R"({"type":"Button","fields":{"label":{"ref":"text#1"},"at":[1,2]}},{"type":"Sound"}],)"
-              R"("children":[{"components":[{"type":"Label","id":"l#2","fields":{"text":"Yes","size":20}}],)"
-              R"("name":"Text","id":"text#1"}],"name":"Button","id":"ok"},)"
-              R"({"components":[{"type":"Button","fields":{"label":{"ref":"text#3"},"at":[0,0]}}],)"
-              R"("children":[{"components":[{"type":"Label","id":"l#4","fields":{"text":"?","size":20}}],)"
-              R"("name":"Text","id":"text#3"}],"name":"Button"}]})");
+/// Checks what `json` looks like when all parts in it are expanded.
+void ExpectExpanded(Parts& parts, const char* json, const char* expected) {
+    EXPECT_EQ(parts.Expand(JsonData::Parse(json)).Write(), JsonData::Parse(expected).Write());
 }
 
-TEST(Parts, ImpossiblePartThrows) {
+TEST(Parts, PlaceholdersGetGivenValuesOrDefaults) {
     Parts parts;
-    parts.Add("Endless", R"({"object":{"children":[{"part":"Endless"}]}})");
-    parts.Add("Same", R"({"object":{"part":"Same"}})");
-    parts.Add("Text", R"({"with":{"text":""},"object":{}})");
-    for (const char* use : {
-             R"({"part":"Endless"})",                 // contains itself
-             R"({"part":"Same"})",                    // consists of itself
-             R"({"part":"Nobody"})",                  // doesn't exist
-             R"({"part":"Text","with":{"txt":"a"}})"  // has no parameter "txt"
-         }) {
+    // The defaults are the part's own "with".
+    parts.Add("Text", R"({"with":{"text":"", "size":20}, "object":{"text":"$text", "size":"$size"}})");
+    parts.Add("Button", R"({"with":{"text":"?"}, "object":{
+        "children":[{"part":"Text", "with":{"text":"$text"}}]}})");
+    ExpectExpanded(parts, R"({"children":[{"part":"Button", "with":{"text":"Yes"}}, {"part":"Button"}]})",
+                   R"({"children":[
+        {"children":[{"text":"Yes", "size":20, "name":"Text"}], "name":"Button"},
+        {"children":[{"text":"?", "size":20, "name":"Text"}], "name":"Button"}]})");
+}
+
+TEST(Parts, UseOfPartCanChangeAndAddComponents) {
+    Parts parts;
+    parts.Add("Button", R"({"object":{"components":[{"type":"Image", "fields":{"x":1, "y":2}}]}})");
+    ExpectExpanded(parts, R"({"part":"Button", "components":[
+        {"type":"Image", "fields":{"x":50}}, {"type":"Sound"}]})",
+                   R"({"components":[
+        {"type":"Image", "fields":{"x":50, "y":2}}, {"type":"Sound"}], "name":"Button"})");
+}
+
+TEST(Parts, IdsInPartsGetNumberOfUse) {
+    Parts parts;
+    parts.Add("Text", R"({"object":{"font":{"id":"font"}}})");
+    parts.Add("Button", R"({"object":{"label":{"ref":"text"}, "children":[{"part":"Text", "id":"text"}]}})");
+    ExpectExpanded(parts, R"({"children":[{"part":"Button", "id":"ok"}, {"part":"Button"}]})",
+                   R"({"children":[
+        {"label":{"ref":"text#1"}, "children":[{"font":{"id":"font#2"}, "name":"Text", "id":"text#1"}],
+         "name":"Button", "id":"ok"},
+        {"label":{"ref":"text#3"}, "children":[{"font":{"id":"font#4"}, "name":"Text", "id":"text#3"}],
+         "name":"Button"}]})");
+}
+
+TEST(Parts, InvalidUseThrows) {
+    Parts parts;
+    parts.Add("ContainsItself", R"({"object":{"children":[{"part":"ContainsItself"}]}})");
+    parts.Add("IsItself", R"({"object":{"part":"IsItself"}})");
+    parts.Add("Text", R"({"with":{"text":""}, "object":{}})");
+    for (const char* use : {R"({"part":"ContainsItself"})", R"({"part":"IsItself"})", R"({"part":"Unknown"})",
+                            R"({"part":"Text", "with":{"unknown":"a"}})"})
         EXPECT_ANY_THROW(parts.Expand(JsonData::Parse(use))) << use;
-    }
 }
 
 }  // namespace

@@ -45,7 +45,7 @@ protected:
     }
     Transform& Bone(const std::string& name) const {
         Transform* found = nullptr;
-        person->Walk(true, [&](SceneObject& object) {
+        person->Walk(/*withInactive=*/true, [&](SceneObject& object) {
             if (object.Name() == name) found = &object.Transform();
         });
         if (!found) throw std::runtime_error("no bone is called " + name);
@@ -78,7 +78,7 @@ TEST_P(PeopleTest, ExpressionsOpenNoGapBetweenFaceAndHead) {
         shared[i] = std::any_of(head.begin(), head.end(),
                                 [&](Vector3 position) { return Distance(position, places[i]) < 1e-6f; });
     }
-    EXPECT_GT(std::count(shared.begin(), shared.end(), true), 20);
+    EXPECT_GT(std::count(shared.begin(), shared.end(), true), 20) << "the face must border on the head";
     for (size_t i = 0; i < face.BlendShapeCount(); ++i) {
         for (const Mesh::ShapeMove& move : face.BlendShapeMoves(i)) {
             const float gap = shared[move.vertex] ? move.move.Length() : 0;
@@ -89,8 +89,10 @@ TEST_P(PeopleTest, ExpressionsOpenNoGapBetweenFaceAndHead) {
 
 TEST_P(PeopleTest, LeftAndRightBonesAreMirrorImages) {
     int pairs = 0;
-    person->Walk(true, [&](SceneObject& object) {
-        if (!object.Name().starts_with("left_") || object.GetComponent<Renderer>()) return;
+    person->Walk(/*withInactive=*/true, [&](SceneObject& object) {
+        const bool isMesh = object.GetComponent<Renderer>() != nullptr;
+        const bool isLeftBone = object.Name().starts_with("left_") && !isMesh;
+        if (!isLeftBone) return;
         const Transform& right = Bone("right_" + object.Name().substr(5));
         const Vector3 left = object.Transform().LocalPosition();
         EXPECT_EQ(right.LocalPosition(), Vector3(-left.x, left.y, left.z)) << object.Name();
@@ -98,7 +100,7 @@ TEST_P(PeopleTest, LeftAndRightBonesAreMirrorImages) {
     });
     EXPECT_GE(pairs, 25);
 
-    // Both bones of a pair in the face hang on the same bone.
+    // In the face, both bones of a pair also have the same parent.
     for (const char* bone : {"whole_eye", "middle_brow", "cheek_bone", "whole_ear"}) {
         EXPECT_EQ(Bone(std::string("left_") + bone).Owner().Parent(),
                   Bone(std::string("right_") + bone).Owner().Parent());
@@ -133,32 +135,31 @@ TEST_P(PeopleTest, AnimationsExistAndLoopWhereExpected) {
     EXPECT_EQ(loops, expected);
 }
 
-/// Moves the person at the speed that the clip is made for. While the ball of a foot is on the ground, it
-/// must stay where it is.
-TEST_P(PeopleTest, FeetStayInPlaceWhileOnGround) {
-    for (const auto& [state, speed] : {std::pair{"walk", 2.0f}, {"run", 5.0f}}) {
-        person->GetComponent<Animator>()->Play(state);
+TEST_P(PeopleTest, FeetHardlySlideWhileOnGround) {
+    for (const auto& [animation, metresPerSecond] : {std::pair{"walk", 2.0f}, {"run", 5.0f}}) {
+        person->GetComponent<Animator>()->Play(animation);
         app.RunFrame(0);
-        // Below the height `down`, the ball of a foot is on the ground. Run two seconds in steps of 1/120
-        // second.
-        const float down = 0.023f, step = 1 / 120.0f;
+        // Let the person go on for two seconds.
+        constexpr float Step = 1 / 120.0f;
         std::map<std::string, Vector3> last;
-        float slid = 0;
-        int planted = 0;
+        float slidingDistance = 0;
+        int stepsOnGround = 0;
         for (int i = 0; i < 240; ++i) {
-            person->Transform().SetPosition({0, 0, speed * step * static_cast<float>(i + 1)});
-            app.RunFrame(step);
-            for (const char* name : {"left_toes", "right_toes"}) {
-                const Vector3 now = Bone(name).Position(), before = last[name];
-                last[name] = now;
-                if (i == 0 || now.y > down || before.y > down) continue;
-                slid += std::fabs(now.z - before.z);
-                ++planted;
+            person->Transform().SetPosition({0, 0, metresPerSecond * Step * static_cast<float>(i + 1)});
+            app.RunFrame(Step);
+            for (const char* toes : {"left_toes", "right_toes"}) {
+                const Vector3 now = Bone(toes).Position(), before = last[toes];
+                last[toes] = now;
+                constexpr float HeightOnGround = 0.023f;
+                const bool staysOnGround = i > 0 && now.y <= HeightOnGround && before.y <= HeightOnGround;
+                if (!staysOnGround) continue;
+                slidingDistance += std::fabs(now.z - before.z);
+                ++stepsOnGround;
             }
         }
-        // On average, the feet may slide with 6% of the person's speed.
-        EXPECT_GT(planted, 40) << state;
-        EXPECT_LT(slid / (static_cast<float>(planted) * step), 0.06f * speed) << state << ", metres a second";
+        EXPECT_GT(stepsOnGround, 40) << animation;
+        const float slidingSpeed = slidingDistance / (static_cast<float>(stepsOnGround) * Step);
+        EXPECT_LT(slidingSpeed, 0.06f * metresPerSecond) << animation;
     }
 }
 

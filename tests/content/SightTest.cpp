@@ -55,7 +55,7 @@ protected:
 
     /// Returns the first renderer that hides this position from the camera, or null if there is none. Leaves
     /// out faded renderers.
-    const Renderer* FindObstacle(Vector3 position) {
+    const Renderer* FindUnfadedObstacle(Vector3 position) {
         const Vector3 eye = view->thirdCamera->Transform().Position(), way = position - eye;
         for (const RayHit& hit : physics::RaycastAll({eye, way.Normalised()}, way.Length(), 1u << Drawn)) {
             const Renderer* renderer = drawn.at(hit.collider);
@@ -72,43 +72,43 @@ protected:
 };
 
 TEST_F(SightTest, PlayerIsVisibleInAlmostEveryView) {
-    // `before`: how often each object was in front of the player, for the failure message.
-    int views = 0, lost = 0;
-    std::map<std::string, int> before;
+    int views = 0, viewsWithoutPlayer = 0;
+    std::map<std::string, int> timesInTheWay;  // by name of the object
     for (float x = -24.6f; x < 25; x += 1.9f) {
         for (float z = -38; z < 33; z += 1.9f) {
-            // Beyond z = 21.5, the ground is 0.75 metres higher. Skip places where players can't stand.
+            // Beyond z = 21.5, the ground is 0.75 metres higher.
             const Vector3 position{x, GroundBelow({x, z > 21.5f ? 0.75f : 0, z}), z};
-            std::array<Collider*, 1> met;
-            if (position.y < -0.1f ||
-                physics::OverlapBox(position + Vector3{0, 1, 0}, {0.2f, 0.8f, 0.2f}, met, Layer("Wall")) > 0)
-                continue;
+            std::array<Collider*, 1> walls;
+            const bool isInWall = physics::OverlapBox(position + Vector3{0, 1, 0}, {0.2f, 0.8f, 0.2f}, walls,
+                                                      Layer("Wall")) > 0;
+            const bool canStandHere = position.y >= -0.1f && !isInWall;
+            if (!canStandHere) continue;
+
             rig->Transform().SetPosition(position);
             for (view->rotationY = 0; view->rotationY < 360; view->rotationY += 30) {
                 app.RunFrame(0.02);
-                ++views;
                 const Transform& camera = view->thirdCamera->Transform();
                 ASSERT_GT(Distance(camera.Position(), position), 3)
                     << x << " " << z << " " << view->rotationY;
 
-                // Check six points of the player. If more than three are hidden, the player is lost from
-                // view.
-                int hidden = 0;
+                // Check six points of the player, from the head to the hips.
+                int hiddenPoints = 0;
                 for (const float height : {1.62f, 1.3f, 0.95f}) {
                     for (const float aside : {-0.16f, 0.16f}) {
                         const auto* thing =
-                            FindObstacle(position + Vector3{0, height, 0} + camera.Right() * aside);
-                        hidden += thing != nullptr;
-                        if (thing) ++before[thing->Owner().Name()];
+                            FindUnfadedObstacle(position + Vector3{0, height, 0} + camera.Right() * aside);
+                        if (!thing) continue;
+                        ++hiddenPoints;
+                        ++timesInTheWay[thing->Owner().Name()];
                     }
                 }
-                lost += hidden > 3;
+                ++views;
+                viewsWithoutPlayer += hiddenPoints > 3;
             }
         }
     }
     EXPECT_GT(views, 5000);
-    // Allow a few views in which the player is hidden, because the edge of a parasol may cover the face.
-    EXPECT_LT(lost, views / 500) << testing::PrintToString(before);
+    EXPECT_LT(viewsWithoutPlayer, views / 500) << testing::PrintToString(timesInTheWay);
 }
 
 TEST_F(SightTest, StageInCamerasWayFadesExceptItsFloor) {
@@ -117,49 +117,50 @@ TEST_F(SightTest, StageInCamerasWayFadesExceptItsFloor) {
         const auto drawn = stage.Find(part)->GetComponentBelow<Renderer>();
         return drawn->SharedMaterial()->Shader()->Name() == "Ostrel/TransparentUrp";
     };
-    // "Board" is the back wall of the stage, "Wood" its floor.
-    const auto expectFadedWall = [&](Vector3 position, float turn) {
+    const auto movePlayer = [&](Vector3 position, float turn) {
         rig->Transform().SetPosition(position);
         view->rotationY = turn;
         app.RunFrame(0.02);
-        EXPECT_TRUE(isFaded("Board")) << turn;
-        EXPECT_FALSE(isFaded("Wood")) << turn;
     };
-    // The player is on the stage, then behind it.
-    expectFadedWall({0, 0.45f, 15.8f}, 180);
-    expectFadedWall({0, 0, 17.8f}, 0);
+    constexpr auto BackWall = "Board", Floor = "Wood";
 
-    // The name on the wall fades, too.
-    const auto name = stage.Find("Board/Title")->GetComponent<ui::CanvasGroup>();
-    ASSERT_TRUE(name);
-    EXPECT_EQ(name->Alpha(), 0);
+    // The player is on the stage.
+    movePlayer({0, 0.45f, 15.8f}, 180);
+    EXPECT_TRUE(isFaded(BackWall));
+    EXPECT_FALSE(isFaded(Floor));
 
-    // If the player is right in front of the stage, the stage isn't in the camera's way.
-    rig->Transform().SetPosition({1.2f, 0, 14.35f});
-    app.RunFrame(0.02);
-    EXPECT_FALSE(isFaded("Wood"));
-    EXPECT_FALSE(isFaded("Board"));
+    // The player is behind the stage. The name on its wall fades, too.
+    movePlayer({0, 0, 17.8f}, 0);
+    EXPECT_TRUE(isFaded(BackWall));
+    EXPECT_FALSE(isFaded(Floor));
+    EXPECT_EQ(stage.Find("Board/Title")->GetComponent<ui::CanvasGroup>()->Alpha(), 0);
+
+    // The player is in front of the stage, so it isn't in the camera's way.
+    movePlayer({1.2f, 0, 14.35f}, 0);
+    EXPECT_FALSE(isFaded(BackWall));
+    EXPECT_FALSE(isFaded(Floor));
 }
 
 TEST_F(SightTest, LanternRightBeforeCameraFades) {
     const Transform& camera = view->thirdCamera->Transform();
-    int found = 0;
-    for (const auto& [shape, renderer] : drawn) {
+    int lanterns = 0;
+    for (const auto& [collider, renderer] : drawn) {
         if (!renderer->Owner().Name().ends_with("Lantern")) continue;
-        ++found;
-        const Vector3 middle = renderer->WorldBounds().centre;
-        // Move the player so that the lantern is 0.7 or 1.3 metres in front of the camera.
-        for (const float ahead : {0.7f, 1.3f}) {
+        ++lanterns;
+        const Vector3 lantern = renderer->WorldBounds().centre;
+        for (const float distance : {0.7f, 1.3f}) {
             for (view->rotationY = 15; view->rotationY < 360; view->rotationY += 90) {
                 app.RunFrame(0.02);
-                const Vector3 seen = camera.Position() + camera.Forward() * ahead;
-                rig->Transform().SetPosition(rig->Transform().Position() + middle - seen);
+                // Move the player so that the lantern is at this distance in front of the camera.
+                const Vector3 beforeCamera = camera.Position() + camera.Forward() * distance;
+                rig->Transform().SetPosition(rig->Transform().Position() + lantern - beforeCamera);
                 app.RunFrame(0.02);
-                EXPECT_EQ(FindObstacle(middle), nullptr) << renderer->Owner().Name() << " " << ahead;
+                EXPECT_EQ(FindUnfadedObstacle(lantern), nullptr)
+                    << renderer->Owner().Name() << " " << distance;
             }
         }
     }
-    EXPECT_GT(found, 5);
+    EXPECT_GT(lanterns, 5);
 }
 
 }  // namespace

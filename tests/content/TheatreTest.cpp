@@ -27,8 +27,11 @@ protected:
         package.Open(app);
         pool = Scenes::Get().FindFirst<SeatsPool>();
     }
-    const JsonData& Seat(size_t i) { return places.At("seats").At(i); }
-    /// Sets one of the theatre's variables, as the world server does.
+    void RunSeconds(double seconds) {
+        for (int frame = 0; frame < seconds * 50; ++frame) app.RunFrame(0.02);
+    }
+    /// Sets one of the theatre's variables, as the world server does. `time`: the server's time in
+    /// milliseconds.
     static void SetVariable(const char* variable, const std::string& value, uint64_t time) {
         using namespace Telvo::Zuzi::QEL::MetaCore;
         const auto pool = std::make_shared<VarPool>();
@@ -57,55 +60,56 @@ TEST_F(TheatreTest, ServerAndClientAgreeOnFourHundredSeats) {
     EXPECT_GE(numbers.size(), 400u);
 }
 
-TEST_F(TheatreTest, AudienceIsRemovedWithTheatreAndReturnsOnNextVisit) {
-    for (int visit = 0; visit < 2; ++visit) {
-        // The theatre is open, with the 48 blocks of its audience.
-        EXPECT_EQ(Scenes::Get().FindAll<RenderParticles>().size(), 48u);
-        EXPECT_EQ(Scenes::Get().FindAll<RenderParticlesManager>(true).size(), 1u);
-
-        // Go to another space, then back once.
+TEST_F(TheatreTest, AudienceLeavesWithUserAndReturnsOnNextVisit) {
+    const auto expectAudience = [] {
+        constexpr size_t BlocksOfAudience = 48;
+        EXPECT_EQ(Scenes::Get().FindAll<RenderParticles>().size(), BlocksOfAudience);
+        EXPECT_EQ(Scenes::Get().FindAll<RenderParticlesManager>(/*withInactive=*/true).size(), 1u);
+    };
+    const auto leaveTheatre = [&] {
         Scenes::Get().Open("Next", JsonData::Object(), SceneMode::Single);
         app.RunFrame(0.02);
-        EXPECT_TRUE(Scenes::Get().FindAll<RenderParticles>(true).empty());
-        if (visit == 0) package.Open(app);
-    }
+        EXPECT_TRUE(Scenes::Get().FindAll<RenderParticles>(/*withInactive=*/true).empty());
+    };
+    expectAudience();
+    leaveTheatre();
+    package.Open(app);
+    expectAudience();
+    leaveTheatre();
 }
 
-TEST_F(TheatreTest, AudienceIsCompleteOnceServerNamesItsSizeAndStaysAfterSong) {
-    // The user takes a seat, and the stands and rings of seats are loaded.
-    pool->PlayerLogin(SeatNumber(Seat(0).At("number").AsInt()), SceneObject::Create("Me"));
+TEST_F(TheatreTest, AudienceComesWhenServerSendsItsSizeAndStaysAfterSong) {
+    // The user takes a seat.
+    const int seat = places.At("seats").At(size_t{0}).At("number").AsInt();
+    pool->PlayerLogin(SeatNumber(seat), SceneObject::Create("Me"));
     const auto stands = Scenes::Get().FindFirst<RenderParticlesManager>();
     const auto rings = Scenes::Get().FindFirst<RenderQuadsManager>();
-    // Without a graphics card, an image effect of the camera logs a warning. Ignore it.
+    // In the first frame, an effect of the camera logs that there is no graphics card.
     Logger::Shared().SetEnabled(false);
     app.RunFrame(0.02);
     Logger::Shared().SetEnabled(true);
     ASSERT_TRUE(app.RunUntil([&] { return pool->InitComplete && stands->ifInited && rings->ifInited; }));
-
-    // The server hasn't said yet how many people come.
-    for (int i = 0; i < 60; ++i) app.RunFrame(0.02);
+    RunSeconds(1.2);
     EXPECT_FALSE(Hotfix::IsAudienceComplete());
 
-    // 400 people come to block 3 of the low stands. The high stands, the rings, have the numbers from 48 on,
-    // so 120 people come to their block 2.
-    SetVariable(RenderParticlesManagerHandler::HeatVariable, R"({"3":400,"50":120})", 1);
-    ASSERT_TRUE(app.RunUntil(&Hotfix::IsAudienceComplete, 100));
-    const auto countSitting = [](const auto& regions, int region) {
-        return std::ranges::count(regions.GetSeats(region), true, &stSeat::occupied);
+    // 400 people come to block 3 of the stands. The blocks of the rings have the numbers from 48 on, so 120
+    // people come to their block 2.
+    SetVariable(RenderParticlesManagerHandler::HeatVariable, R"({"3":400,"50":120})", /*time=*/1);
+    ASSERT_TRUE(app.RunUntil(&Hotfix::IsAudienceComplete, /*frames=*/100));
+    const auto countPeople = [](const auto& manager, int block) {
+        return std::ranges::count(manager->regionproc.GetSeats(block), true, &stSeat::occupied);
     };
-    EXPECT_EQ(countSitting(stands->regionproc, 3), 400);
-    EXPECT_EQ(countSitting(rings->regionproc, 2), 120);
-    EXPECT_EQ(countSitting(rings->regionproc, 3), 0);
+    EXPECT_EQ(countPeople(stands, 3), 400);
+    EXPECT_EQ(countPeople(rings, 2), 120);
+    EXPECT_EQ(countPeople(rings, 3), 0);
 
-    // When the song is over, the audience claps, and all people keep their seats.
-    int waves = 0;
+    // The show began 32 seconds ago, and its song ends after 32.5 seconds. Then the audience claps.
+    int applauses = 0;
     MessageBus::Get().Subscribe(
-        RenderParticlesManagerHandler::PlayWave, [&] { ++waves; }, true);
-    // The show began at 1 second, and it's now 33 seconds. The song ends 32.5 seconds after the beginning, so
-    // the ten seconds that follow here include its end.
-    SetVariable("npc.show.began", "1000", 33'000);
-    for (int i = 0; i < 500; ++i) app.RunFrame(0.02);
-    EXPECT_EQ(waves, 1);
-    EXPECT_EQ(countSitting(stands->regionproc, 3), 400);
-    EXPECT_EQ(countSitting(rings->regionproc, 2), 120);
+        RenderParticlesManagerHandler::PlayWave, [&] { ++applauses; }, /*immediate=*/true);
+    SetVariable("npc.show.began", "1000", /*time=*/33'000);
+    RunSeconds(10);
+    EXPECT_EQ(applauses, 1);
+    EXPECT_EQ(countPeople(stands, 3), 400);
+    EXPECT_EQ(countPeople(rings, 2), 120);
 }

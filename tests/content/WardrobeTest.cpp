@@ -12,7 +12,7 @@ using namespace engine;
 using Telvo::Zuzi::QEL::Config::Define::Avatar::AvatarPartType;
 using Telvo::Zuzi::QEL::Config::Define::Avatar::ModelInfoSave;
 
-/// The shipped table of clothing models, `models`, by id. The ids of clothes for men begin with "m_".
+/// The shipped table of clothing models, `models`, by id, and the bodies "Female" and "Male".
 class WardrobeTest : public ContentTest {
 protected:
     WardrobeTest() {
@@ -24,16 +24,32 @@ protected:
     static std::vector<JsonData> Rows(const std::string& key) {
         return JsonData::Parse(files::Read(BUILD_FOLDER "/content/assets/" + key)).Elements();
     }
-    /// Returns the position of each object in this figure, by name.
-    static std::map<std::string, Vector3> PositionsIn(SceneObject& figure) {
-        std::map<std::string, Vector3> places;
-        figure.Walk(true,
-                    [&](SceneObject& object) { places[object.Name()] = object.Transform().Position(); });
-        return places;
+    SceneObject& LoadBody(std::string_view body) {
+        return Load("Models/Avatar/" + std::string(body) + ".glb");
+    }
+    /// Returns the clothes for this body that are worn on these parts.
+    std::vector<const ModelInfoSave*> FindClothes(std::string_view body, std::set<int> parts) const {
+        std::vector<const ModelInfoSave*> found;
+        for (const auto& [id, model] : models) {
+            const bool isForMen = id.starts_with("m_"), isForBody = isForMen == (body == "Male");
+            if (isForBody && parts.contains(model.equipPart)) found.push_back(&model);
+        }
+        return found;
+    }
+    /// Returns the matrix of each bone, by name.
+    static std::map<std::string, Matrix> BonesOf(const SceneObject& body) {
+        std::map<std::string, Matrix> bones;
+        body.Walk(/*withInactive=*/true,
+                  [&](SceneObject& object) { bones[object.Name()] = object.Transform().WorldMatrix(); });
+        return bones;
     }
 
+    /// Values of ModelInfoSave::equipPart.
+    static constexpr int Hair = 30, Top = 102, Coat = 103, Bottom = 104;
     std::map<std::string, ModelInfoSave> models;
 };
+
+enum class ClothSide { Front, Back };
 
 /// The triangles of an item of clothing in one pose.
 /// `places` and `normals` have one entry for each vertex.
@@ -46,13 +62,13 @@ struct Cloth {
     std::vector<Triangle> triangles;
 
     /// Returns the distance to the nearest triangle in this direction, or a negative number if there is none
-    /// within `most` metres. `front`: look for triangles that show their front, not their back.
-    float Hit(Vector3 from, Vector3 way, float most, bool front) const {
+    /// within `most` metres. Looks only for triangles that show this side.
+    float FindDistance(ClothSide side, Vector3 from, Vector3 way, float most) const {
         float nearest = -1;
         for (const Triangle& triangle : triangles) {
             const float reach = triangle.radius + most, facing = Dot(triangle.normal, way);
             if ((triangle.middle - from).SquaredLength() > reach * reach) continue;
-            if (front ? facing > -0.05f : facing < 0.05f) continue;
+            if (side == ClothSide::Front ? facing > -0.05f : facing < 0.05f) continue;
             const float distance = Dot(triangle.corners[0] - from, triangle.normal) / facing;
             if (distance < 0 || distance > (nearest < 0 ? most : nearest)) continue;
             const Vector3 hit = from + way * distance;
@@ -71,7 +87,8 @@ struct Cloth {
 Cloth PutOn(SceneObject& model, const std::map<std::string, Matrix>& bones,
             const std::set<std::string>& hidden) {
     Cloth cloth;
-    for (SkinnedMeshRenderer* renderer : model.GetComponentsBelow<SkinnedMeshRenderer>(true)) {
+    for (SkinnedMeshRenderer* renderer :
+         model.GetComponentsBelow<SkinnedMeshRenderer>(/*withInactive=*/true)) {
         if (hidden.contains("NewStandard_" + renderer->Owner().Name())) continue;
         const Mesh& mesh = *renderer->Mesh();
         std::vector<Matrix> moves;
@@ -106,70 +123,68 @@ Cloth PutOn(SceneObject& model, const std::map<std::string, Matrix>& bones,
     return cloth;
 }
 
-/// Puts each top and coat over everything that can be worn below it. What is covered while a person stands
-/// must stay covered when people move, whatever the body's shape.
-TEST_F(WardrobeTest, InnerClothesStayCoveredByOuterOnesInEachPose) {
-    for (const bool male : {false, true}) {
-        SceneObject* body = Instantiate(Load(male ? "Models/Avatar/Male.glb" : "Models/Avatar/Female.glb"));
-        // Returns the bones at this point of an animation. `hips`: scale of the hips, which makes bodies
-        // slimmer or fuller.
-        const auto pose = [&](const char* state, float progress, Vector3 hips) {
-            body->GetComponent<Animator>()->Play(state, progress);
-            app.RunFrame(0);
-            std::map<std::string, Matrix> bones;
-            body->Walk(true, [&](SceneObject& object) {
-                if (object.Name() == "hips") object.Transform().SetLocalScale(hips);
-                bones[object.Name()] = object.Transform().WorldMatrix();
-            });
-            return bones;
+/// Returns the vertices of the inner item that the outer one covers. Leaves out the two centimetres above the
+/// outer one's hem, because a raised thigh may lift it.
+std::vector<size_t> FindCovered(const Cloth& inner, const Cloth& outer) {
+    constexpr Vector3 ToHem{0, -0.02f, 0};
+    std::vector<size_t> covered;
+    for (size_t i = 0; i < inner.places.size(); ++i) {
+        const auto isCovered = [&](Vector3 position) {
+            return outer.FindDistance(ClothSide::Back, position, inner.normals[i], 0.05f) >= 0;
         };
-        const std::map<std::string, Matrix> poses[] = {
-            pose("idle", 0, Vector3::One()), pose("run", 0.3f, Vector3::One()),
-            pose("run", 0.8f, {1.15f, 1.06f, 1}), pose("sit_down_2", 0, {0.92f, 0.94f, 1})};
+        if (isCovered(inner.places[i]) && isCovered(inner.places[i] + ToHem)) covered.push_back(i);
+    }
+    return covered;
+}
 
-        // The part 104 is worn below the parts 102 and 103.
-        std::vector<const ModelInfoSave*> inner, outer;
-        for (const auto& [id, model] : models) {
-            if (id.starts_with("m_") != male) continue;
-            if (model.equipPart == 104) inner.push_back(&model);
-            if (model.equipPart == 102 || model.equipPart == 103) outer.push_back(&model);
-        }
-        EXPECT_GE(inner.size() * outer.size(), 40u);
+/// Returns how many of these vertices of the inner item stick out of the outer one: its front is behind them,
+/// and nothing is before them.
+int CountOutside(const std::vector<size_t>& vertices, const Cloth& inner, const Cloth& outer) {
+    int outside = 0;
+    for (const size_t vertex : vertices) {
+        const Vector3 position = inner.places[vertex], normal = inner.normals[vertex];
+        outside += outer.FindDistance(ClothSide::Front, position, normal * -1, 0.03f) > 0.005f &&
+                   outer.FindDistance(ClothSide::Back, position, normal, 0.08f) < 0;
+    }
+    return outside;
+}
 
-        for (const ModelInfoSave* above : outer) {
-            // The outer item hides these parts of what is worn below it.
+TEST_F(WardrobeTest, TrousersStayUnderTopsAndCoatsInEachPose) {
+    for (const char* name : {"Female", "Male"}) {
+        SceneObject* body = Instantiate(LoadBody(name));
+        const auto pose = [&](const char* animation, float progress, Vector3 sizeOfHips) {
+            body->GetComponent<Animator>()->Play(animation, progress);
+            app.RunFrame(0);
+            body->Walk(/*withInactive=*/true, [&](SceneObject& bone) {
+                if (bone.Name() == "hips") bone.Transform().SetLocalScale(sizeOfHips);
+            });
+            return BonesOf(*body);
+        };
+        const auto standing = pose("idle", 0, {1, 1, 1});
+        const std::map<std::string, Matrix> movements[] = {pose("run", 0.3f, {1, 1, 1}),
+                                                           pose("run", 0.8f, {1.15f, 1.06f, 1}),
+                                                           pose("sit_down_2", 0, {0.92f, 0.94f, 1})};
+
+        const auto trousers = FindClothes(name, {Bottom}), outerClothes = FindClothes(name, {Top, Coat});
+        EXPECT_GE(trousers.size() * outerClothes.size(), 40u);
+        for (const ModelInfoSave* outer : outerClothes) {
+            // The parts of the trousers that aren't drawn under this item.
             std::set<std::string> hidden;
-            for (const auto& part : above->partsList) {
+            for (const auto& part : outer->partsList) {
                 if (!part.lowPriority) hidden.insert(part.name);
             }
-            std::vector<Cloth> cover;
-            for (const auto& bones : poses) cover.push_back(PutOn(Load(above->addressablePath), bones, {}));
-            for (const ModelInfoSave* below : inner) {
-                std::vector<size_t> covered;
-                for (size_t i = 0; i < std::size(poses); ++i) {
-                    const Cloth cloth = PutOn(Load(below->addressablePath), poses[i], hidden);
-                    size_t outside = 0;
-                    if (i == 0) {
-                        // The person stands: find the vertices that are covered.
-                        // A raised thigh may lift the hem. So take only vertices that are at least two
-                        // centimetres above the hem.
-                        const Vector3 further{0, -0.02f, 0};
-                        for (size_t vertex = 0; vertex < cloth.places.size(); ++vertex) {
-                            const Vector3 position = cloth.places[vertex], normal = cloth.normals[vertex];
-                            if (cover[i].Hit(position, normal, 0.05f, false) >= 0 &&
-                                cover[i].Hit(position + further, normal, 0.05f, false) >= 0)
-                                covered.push_back(vertex);
-                        }
-                        EXPECT_GT(covered.size(), 10u) << below->id << " under " << above->id;
-                    }
-                    // A covered vertex has come out if the outer item's front is behind it, and nothing is
-                    // before it.
-                    for (const size_t vertex : covered) {
-                        const Vector3 position = cloth.places[vertex], normal = cloth.normals[vertex];
-                        outside += cover[i].Hit(position, normal * -1, 0.03f, true) > 0.005f &&
-                                   cover[i].Hit(position, normal, 0.08f, false) < 0;
-                    }
-                    EXPECT_EQ(outside, 0u) << below->id << " under " << above->id << " in pose " << i;
+            const Cloth outerStanding = PutOn(Load(outer->addressablePath), standing, {});
+            std::vector<Cloth> outerMoving;
+            for (const auto& bones : movements)
+                outerMoving.push_back(PutOn(Load(outer->addressablePath), bones, {}));
+            for (const ModelInfoSave* inner : trousers) {
+                SCOPED_TRACE(inner->id + " under " + outer->id);
+                SceneObject& innerModel = Load(inner->addressablePath);
+                const auto covered = FindCovered(PutOn(innerModel, standing, hidden), outerStanding);
+                EXPECT_GT(covered.size(), 10u);
+                for (size_t i = 0; i < outerMoving.size(); ++i) {
+                    const Cloth innerMoving = PutOn(innerModel, movements[i], hidden);
+                    EXPECT_EQ(CountOutside(covered, innerMoving, outerMoving[i]), 0) << "in movement " << i;
                 }
             }
         }
@@ -177,88 +192,84 @@ TEST_F(WardrobeTest, InnerClothesStayCoveredByOuterOnesInEachPose) {
     }
 }
 
-/// The fitting room draws both sides of clothes, so a lining that sticks out would be visible as a dark spot.
-/// Check the back, because other players see it most.
 TEST_F(WardrobeTest, LiningsAreInvisibleFromBehind) {
-    for (const bool male : {false, true}) {
-        std::map<std::string, Matrix> bones;
-        Load(male ? "Models/Avatar/Male.glb" : "Models/Avatar/Female.glb")
-            .Walk(true,
-                  [&](SceneObject& object) { bones[object.Name()] = object.Transform().WorldMatrix(); });
-        const float nape = bones.at("neck").TransformPoint({}).y - 0.03f;
-        for (const auto& [id, model] : models) {
-            if (id.starts_with("m_") != male || (model.equipPart != 102 && model.equipPart != 103)) continue;
-            const Cloth cloth = PutOn(Load(model.addressablePath), bones, {});
-            // Look at the upper back from behind, in steps of 4 mm. Count the points where the back of a
-            // triangle, the lining, is nearer than any front.
-            int outside = 0;
-            for (float y = nape; y > nape - 0.15f; y -= 0.004f) {
+    for (const char* name : {"Female", "Male"}) {
+        const auto bones = BonesOf(LoadBody(name));
+        const float collar = bones.at("neck").TransformPoint({}).y - 0.03f;
+        for (const ModelInfoSave* model : FindClothes(name, {Top, Coat})) {
+            const Cloth cloth = PutOn(Load(model->addressablePath), bones, {});
+            // Look from behind at the collar and below it, in steps of 4 mm. The lining is the side of the
+            // cloth that normally can't be seen.
+            int visibleLining = 0;
+            for (float y = collar; y > collar - 0.15f; y -= 0.004f) {
                 for (float x = -0.06f; x < 0.06f; x += 0.004f) {
-                    const float front = cloth.Hit({x, y, -0.3f}, {0, 0, 1}, 0.3f, true),
-                                back = cloth.Hit({x, y, -0.3f}, {0, 0, 1}, 0.3f, false);
-                    outside += back >= 0 && (front < 0 || back < front);
+                    const Vector3 eye{x, y, -0.3f}, ahead{0, 0, 1};
+                    const float outside = cloth.FindDistance(ClothSide::Front, eye, ahead, 0.3f),
+                                lining = cloth.FindDistance(ClothSide::Back, eye, ahead, 0.3f);
+                    visibleLining += lining >= 0 && (outside < 0 || lining < outside);
                 }
             }
-            EXPECT_EQ(outside, 0) << id;
+            EXPECT_EQ(visibleLining, 0) << model->id;
         }
     }
 }
 
 TEST_F(WardrobeTest, BodiesHaveTheirMeshesAnimationsAndAnchors) {
-    for (const char* key : {"Models/Avatar/Female.glb", "Models/Avatar/Male.glb"}) {
-        SceneObject& body = Load(key);
-        // The number of expressions (blend shapes) of each mesh.
-        std::map<std::string, size_t> expressions;
-        for (SkinnedMeshRenderer* renderer : body.GetComponentsBelow<SkinnedMeshRenderer>(true))
-            expressions[renderer->Owner().Name()] = renderer->Mesh()->BlendShapeCount();
+    for (const char* name : {"Female", "Male"}) {
+        SCOPED_TRACE(name);
+        SceneObject& body = LoadBody(name);
+        std::map<std::string, size_t> expressionsOfMeshes;
+        for (SkinnedMeshRenderer* renderer :
+             body.GetComponentsBelow<SkinnedMeshRenderer>(/*withInactive=*/true))
+            expressionsOfMeshes[renderer->Owner().Name()] = renderer->Mesh()->BlendShapeCount();
         const std::map<std::string, size_t> expected{
             {"face_mesh", 51}, {"head_mesh", 0}, {"left_hand_mesh", 0}, {"right_hand_mesh", 0}};
-        EXPECT_EQ(expressions, expected) << key;
-        EXPECT_EQ(body.GetComponent<Animator>()->states.size(), 11) << key;
+        EXPECT_EQ(expressionsOfMeshes, expected);
+
+        const auto& animations = body.GetComponent<Animator>()->states;
+        EXPECT_EQ(animations.size(), 11u);
         for (const char* place :
              {"Body/HeadObject/face_mesh", "Body/HairObject", "HeadAnchor", "EmojiAnchor"})
-            EXPECT_TRUE(body.Find(place)) << key << ": " << place;
+            EXPECT_TRUE(body.Find(place)) << place;
     }
 }
 
-TEST_F(WardrobeTest, ClothesFitBonesOfBodyAndFillPartsThatTheyName) {
-    const std::map<std::string, Vector3> bodies[] = {PositionsIn(Load("Models/Avatar/Female.glb")),
-                                                     PositionsIn(Load("Models/Avatar/Male.glb"))};
+TEST_F(WardrobeTest, ClothesFitBonesOfBodyAndListPartsThatTheyCover) {
+    const auto woman = BonesOf(LoadBody("Female")), man = BonesOf(LoadBody("Male"));
     for (const auto& [id, model] : models) {
-        const std::map<std::string, Vector3>& body = bodies[id.starts_with("m_")];
-        // Names of the parts that the table lists for this model, and of those for which it has a mesh.
-        std::set<std::string> named, filled;
-        for (const auto& part : model.partsList) {
-            EXPECT_EQ(part.name, ToString(AvatarPartType{std::stoi(part.id)})) << id;
-            named.insert(part.name);
-        }
-        for (SkinnedMeshRenderer* renderer :
-             Load(model.addressablePath).GetComponentsBelow<SkinnedMeshRenderer>(true)) {
-            filled.insert("NewStandard_" + renderer->Owner().Name());
+        SCOPED_TRACE(id);
+        const auto& body = id.starts_with("m_") ? man : woman;
+        const auto meshes =
+            Load(model.addressablePath).GetComponentsBelow<SkinnedMeshRenderer>(/*withInactive=*/true);
 
-            // Each bone of the mesh must move something, and must be where the body has it.
-            std::set<int> used;
-            for (const BoneInfluence& influence : renderer->Mesh()->BoneInfluences()) {
+        // Each bone of a mesh must move something, and must be where the body has it.
+        for (const SkinnedMeshRenderer* mesh : meshes) {
+            std::set<int> movingBones;
+            for (const BoneInfluence& influence : mesh->Mesh()->BoneInfluences()) {
                 for (int i = 0; i < 4; ++i) {
-                    if (influence.weights[i] > 0) used.insert(influence.bones[i]);
+                    if (influence.weights[i] > 0) movingBones.insert(influence.bones[i]);
                 }
             }
-            EXPECT_EQ(used.size(), renderer->bones.size()) << id << " has bones that move nothing";
-            for (const Ref<Transform>& bone : renderer->bones) {
-                const auto same = body.find(bone->Owner().Name());
-                ASSERT_NE(same, body.end()) << id << ": " << bone->Owner().Name();
-                EXPECT_LT(Distance(same->second, bone->Position()), 1e-5f) << id << ": " << same->first;
+            EXPECT_EQ(movingBones.size(), mesh->bones.size());
+            for (const Ref<Transform>& bone : mesh->bones) {
+                const std::string& name = bone->Owner().Name();
+                ASSERT_TRUE(body.contains(name)) << name;
+                EXPECT_LT(Distance(body.at(name).TransformPoint({}), bone->Position()), 1e-5f) << name;
             }
         }
 
-        // `partsList` names the parts of the body where only one item is visible. For example, a hat hides
-        // the upper hair. The lower hair isn't in the list, because nothing hides it. Only hairstyles have a
-        // mesh there.
-        EXPECT_EQ(filled.erase("NewStandard_lower_hair_mesh"), model.equipPart == 30) << id;
-        // Coats have no mesh at the hips. Their `partsList` names the hips nevertheless, because coats hide
-        // what else is worn there.
-        if (id.ends_with("_coat")) filled.insert("NewStandard_hips_mesh");
-        EXPECT_EQ(named, filled) << id;
+        std::set<std::string> listedParts, partsWithMesh;
+        for (const auto& part : model.partsList) {
+            EXPECT_EQ(part.name, ToString(AvatarPartType{std::stoi(part.id)}));
+            listedParts.insert(part.name);
+        }
+        for (const SkinnedMeshRenderer* mesh : meshes)
+            partsWithMesh.insert("NewStandard_" + mesh->Owner().Name());
+        // Only hairstyles have lower hair. They don't list it, because nothing covers it.
+        EXPECT_EQ(partsWithMesh.erase("NewStandard_lower_hair_mesh"), model.equipPart == Hair);
+        // Coats cover the hips without a mesh there.
+        if (id.ends_with("_coat")) partsWithMesh.insert("NewStandard_hips_mesh");
+        EXPECT_EQ(listedParts, partsWithMesh);
     }
 }
 

@@ -29,7 +29,7 @@ protected:
         SceneObject::Create("Logic")->AddComponent<MetaEntrance::MetaLogic>();
         assistant = SceneObject::Create("Module")->AddComponent<Assistant>();
         MetaCore::GlobalData::Instance().curSpaceId = 102;
-        app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+        CloseLoadingScreen();
         RunFrames();
     }
     void TearDown() override {
@@ -78,9 +78,18 @@ protected:
     Lines TakeSpokenTexts() { return std::exchange(service->spokenTexts, {}); }
     void PressTalkKey() { SetTalkKey(true); }
     void ReleaseTalkKey() { SetTalkKey(false); }
-    /// Lets the speech service recognise these words. `isComplete` ends the recognition.
-    void RecogniseSpeech(const std::string& words, bool isComplete) const {
-        service->recogniser->result.Raise({AsrResult{words, isComplete, isComplete}, {}});
+    void TapTalkKey() {
+        PressTalkKey();
+        ReleaseTalkKey();
+        RunFrames();
+    }
+    /// Lets the speech service recognise what the user has said so far.
+    void RecogniseWords(const std::string& words) const {
+        service->recogniser->result.Raise({AsrResult{words, false, false}, {}});
+    }
+    /// Lets the speech service recognise everything that the user has said. That ends the recognition.
+    void FinishRecognition(const std::string& words) const {
+        service->recogniser->result.Raise({AsrResult{words, true, true}, {}});
     }
     bool IsTalkButtonLit() { return FindInPanel("Card/Row/Talk/On")->Active(); }
 
@@ -128,75 +137,78 @@ private:
 TEST_F(AssistantTest, AnswerIsSpokenBySentenceUntilPanelCloses) {
     OpenPanel();
     EXPECT_THAT(TakeSpokenTexts(), ElementsAre("nollo_greets"));
+    assistant->Ask("Where is the lake?");
+    EXPECT_EQ(service->chat->context, R"({"space":102})") << "the service must know where the user is";
 
-    // The question is sent with the space that the user is in. The fixture has entered space 102.
-    assistant->Ask("喷泉在哪里？");
-    EXPECT_EQ(service->chat->context, R"({"space":102})");
-
-    // The first sentence is complete, the second one isn't.
-    service->chat->onReceived("喷泉在那边。穿过");
+    // So far, only the first sentence is complete.
+    service->chat->onReceived("It's outside. 走过");
     RunFrames();
-    EXPECT_THAT(TakeSpokenTexts(), ElementsAre("喷泉在那边。"));
+    EXPECT_THAT(TakeSpokenTexts(), ElementsAre("It's outside."));
 
-    // The rest arrives while the panel is closed. When it opens again, only the greeting is spoken.
+    // A Chinese sentence is complete without a space behind it.
+    service->chat->onReceived("It's outside. 走过小桥。就");
+    RunFrames();
+    EXPECT_THAT(TakeSpokenTexts(), ElementsAre("走过小桥。"));
+
+    // The rest arrives while the panel is closed. When it opens again, there's only the greeting.
     assistant->Close();
-    service->chat->onReceived("喷泉在那边。穿过集市就到了。");
+    service->chat->onReceived("It's outside. 走过小桥。就到了。");
     OpenPanel();
-    EXPECT_THAT(TakeSpokenTexts(), ElementsAre("nollo_greets"));
+    EXPECT_THAT(TakeSpokenTexts(), ElementsAre("nollo_greets_english"));
 }
 
-TEST_F(AssistantTest, AnswerStaysReadableWhenSpeechServiceFails) {
+TEST_F(AssistantTest, FailedSpeechIsExplainedOnceBelowAnswer) {
     OpenPanel();
     service->isVoiceBroken = true;
 
-    // Both sentences can't be spoken, but the notice appears only once.
-    assistant->Ask("湖在哪里？");
-    service->chat->onReceived("湖在外面。走");
+    assistant->Ask("Where is the lake?");
+    service->chat->onReceived("It's outside. Cross");
     RunFrames();
-    service->chat->onReceived("湖在外面。走过小桥。就到了");
+    service->chat->onReceived("It's outside. Cross the bridge. Go on");
     RunFrames();
 
-    EXPECT_THAT(LastThreeLines(), ElementsAre("湖在哪里？", "湖在外面。走过小桥。就到了", "nollo_voiceless"));
+    EXPECT_THAT(LastThreeLines(), ElementsAre("Where is the lake?", "It's outside. Cross the bridge. Go on",
+                                              "nollo_voiceless_english"));
 }
 
 TEST_F(AssistantTest, NewQuestionReplacesUnansweredOne) {
     OpenPanel();
 
-    assistant->Ask("画一张喷泉");
-    assistant->Ask("你好");
+    assistant->Ask("Draw a lake");
+    assistant->Ask("Hello");
     RunFrames();
 
     // Only the second question still has the "…" that stands for a coming answer.
-    EXPECT_THAT(LastThreeLines(), ElementsAre("画一张喷泉", "你好", "…"));
+    EXPECT_THAT(LastThreeLines(), ElementsAre("Draw a lake", "Hello", "…"));
 }
 
 TEST_F(AssistantTest, SpeechStopsDuringPauseAndCall) {
-    std::string answer;
-    for (int i = 0; i < 40; ++i) answer += "在那边。";
     OpenPanel();
-    assistant->Ask("喷泉在哪里？");
-    service->chat->onReceived(answer);
-    app.RunFrame(0.01);
-    EXPECT_FALSE(TakeSpokenTexts().empty());
+    TakeSpokenTexts();
+    assistant->Ask("Where is the lake?");
+    // The answer gets 40 more sentences, which take longer to speak than this test.
+    std::string answer;
+    const auto continueAnswer = [&] {
+        for (int i = 0; i < 40; ++i) answer += "It's there. ";
+        service->chat->onReceived(answer);
+        app.RunFrame(0.01);
+    };
     const auto speaker = assistant->GetComponent<Speaker>();
+    continueAnswer();
     EXPECT_TRUE(speaker->IsBusy());
+    EXPECT_FALSE(TakeSpokenTexts().empty());
 
     app.SetPaused(true);
     RunFrames();
     EXPECT_FALSE(speaker->IsBusy());
-
-    // After the pause, she speaks what arrives then.
     app.SetPaused(false);
-    answer += answer;
-    service->chat->onReceived(answer);
-    app.RunFrame(0.01);
+    continueAnswer();
     EXPECT_TRUE(speaker->IsBusy());
 
-    // During a call, she stays silent even if the answer continues.
     BeginCall();
     RunFrames();
     EXPECT_FALSE(speaker->IsBusy());
-    service->chat->onReceived(answer + answer);
+    continueAnswer();
     RunFrames();
     EXPECT_FALSE(speaker->IsBusy());
 }
@@ -208,7 +220,7 @@ TEST_F(AssistantTest, UnknownAnswerIsAdmittedInLanguageOfQuestion) {
     const struct {
         const char *question, *reply;
     } cases[] = {
-        {"666", Chinese},  // no letters: the conversation begins in Chinese
+        {"123", Chinese},  // no letters: the conversation begins in Chinese
         {"What’s love?", English},
         {"?", English},  // no letters: the conversation stays in English
         {"爱是什么？", Chinese},
@@ -216,8 +228,8 @@ TEST_F(AssistantTest, UnknownAnswerIsAdmittedInLanguageOfQuestion) {
     OpenPanel();
     for (const auto& [question, reply] : cases) {
         assistant->Ask(question);
-        // The service has no answer.
-        service->chat->result.Raise({SmartChatResult{}, {}});
+        const SmartChatResult noAnswer;
+        service->chat->result.Raise({noAnswer, {}});
         RunFrames();
         EXPECT_EQ(ShownLines().back(), reply) << question;
     }
@@ -225,11 +237,7 @@ TEST_F(AssistantTest, UnknownAnswerIsAdmittedInLanguageOfQuestion) {
 
 TEST_F(AssistantTest, HeldTalkKeyRecordsQuestionUnlessWindowIsOpen) {
     ConnectMicrophone();
-
-    // A window would cover the panel, so the key does nothing.
-    SceneObject* window = SceneObject::Create("Window", nullptr, true);
-    window->AddComponent<UI::BaseUI>()->uiMode = UI::Protocol::UIMode::Window;
-    UI::UIManager::Instance()->Open(window);
+    SceneObject* window = OpenWindow();
     PressTalkKey();
     EXPECT_FALSE(assistant->IsOpen());
     ReleaseTalkKey();
@@ -243,30 +251,30 @@ TEST_F(AssistantTest, HeldTalkKeyRecordsQuestionUnlessWindowIsOpen) {
 
     // Presses of less than 0.3 seconds wouldn't count as speech.
     app.RunFrame(0.3);
-    RecogniseSpeech("喷泉", /*isComplete=*/false);
+    RecogniseWords("Where is");
     ReleaseTalkKey();
-    RecogniseSpeech("喷泉呢", /*isComplete=*/true);
+    FinishRecognition("Where is the lake?");
     EXPECT_FALSE(IsTalkButtonLit());
 
     // The question is the last line but one. Behind it is the "…" of the coming answer.
-    EXPECT_EQ(ShownLines().end()[-2], "喷泉呢");
+    EXPECT_EQ(ShownLines().end()[-2], "Where is the lake?");
 }
 
 TEST_F(AssistantTest, TalkKeyWithoutResultIsExplained) {
     ConnectMicrophone();
     OpenPanel();
 
-    // The speech service fails.
+    // The speech service reports an error, and then an empty text.
     PressTalkKey();
     service->recogniser->result.Raise({{}, AIError{"", "no line"}});
-    RecogniseSpeech("", /*isComplete=*/true);
+    FinishRecognition("");
     EXPECT_EQ(ShownLines().back(), "nollo_silent");
     EXPECT_FALSE(IsTalkButtonLit());
     ReleaseTalkKey();
 
-    // The service works, but the user says nothing.
+    // The user says nothing.
     PressTalkKey();
-    RecogniseSpeech("", /*isComplete=*/true);
+    FinishRecognition("");
     EXPECT_EQ(ShownLines().back(), "nollo_not_heard");
     EXPECT_FALSE(IsTalkButtonLit());
     ReleaseTalkKey();
@@ -283,32 +291,28 @@ TEST_F(AssistantTest, ShortPressOfTalkKeyGreetsFirstAndThenExplainsKey) {
     ConnectMicrophone();
     PressTalkKey();
     WaitForPanel();
-    RecogniseSpeech("喷泉呢", /*isComplete=*/true);
+    FinishRecognition("Where is the lake?");
     ReleaseTalkKey();
     TakeSpokenTexts();
 
-    PressTalkKey();
-    ReleaseTalkKey();
-    RunFrames();
-    EXPECT_THAT(TakeSpokenTexts(), ElementsAre("nollo_greets"));
+    TapTalkKey();
+    EXPECT_THAT(TakeSpokenTexts(), ElementsAre("nollo_greets_english"));
 
-    PressTalkKey();
-    ReleaseTalkKey();
-    RunFrames();
-    EXPECT_EQ(ShownLines().back(), "nollo_hold_to_talk");
+    TapTalkKey();
+    EXPECT_EQ(ShownLines().back(), "nollo_hold_to_talk_english");
     EXPECT_THAT(TakeSpokenTexts(), testing::IsEmpty());
 }
 
-TEST_F(AssistantTest, ListeningEndsWhenAnotherSpaceIsEntered) {
+TEST_F(AssistantTest, ListeningEndsWhenUserEntersAnotherSpace) {
     ConnectMicrophone();
     OpenPanel();
     PressTalkKey();
     EXPECT_TRUE(IsTalkButtonLit());
 
     // The user releases the key while the loading screen covers the space.
-    Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+    SendCoreEvent(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
     ReleaseTalkKey();
-    app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+    CloseLoadingScreen();
 
     EXPECT_FALSE(IsTalkButtonLit());
 }
@@ -320,44 +324,43 @@ TEST_F(AssistantTest, TalkButtonIsDisabledWithoutMicrophone) {
     const auto talkButton = FindInPanel("Card/Row/Talk")->GetComponent<engine::ui::Button>();
     EXPECT_TRUE(talkButton->Interactable());
 
-    // The user unplugs the microphone while the panel is open.
+    // The user unplugs the microphone while the panel is open, and then presses the talk key.
     engine::Microphone::SetDevices({});
     PressTalkKey();
+    EXPECT_EQ(ShownLines().back(), "nollo_no_microphone");
     EXPECT_FALSE(talkButton->Interactable());
 }
 
-TEST_F(AssistantTest, PanelMovesAsideForMenuAndClosesWithoutIt) {
+TEST_F(AssistantTest, PanelMovesAsideForMenuAndClosesAlone) {
     OpenPanel();
     const engine::Vector2 usualPlace = CentreOf("Card");
     const engine::Vector2 screen = engine::ui::ScreenSize();
 
-    // The menu is on the right, and the user's figure in the middle. That leaves the left side.
+    // The menu is on the right, so the panel moves to the left.
     const engine::Ref<SceneObject> menu = OpenMenu();
     EXPECT_LT(CentreOf("Card").x, screen.x / 2);
 
-    // The first click closes only the panel. The second one, beside the menu, closes the menu.
     Click(CentreOf("Card/Close"));
     EXPECT_FALSE(assistant->IsOpen());
     EXPECT_TRUE(menu);
+
+    // A click beside the menu closes it.
     Click(screen / 2);
     EXPECT_FALSE(menu);
-
     OpenPanel();
     EXPECT_EQ(CentreOf("Card"), usualPlace);
 }
 
-TEST_F(AssistantTest, PanelCanBeOpenedAgainAfterItFailedToLoad) {
-    // The panel disappears while it's being loaded.
+TEST_F(AssistantTest, PanelCanBeOpenedAfterItWasClosedWhileLoading) {
     assistant->Open();
     UI::UIManager::Instance()->ClosePanelAndDestroy(Panel);
-
-    // While she listens, the players around don't hear the user. That must end now.
+    // The panel has reserved the microphone, and must release it.
     EXPECT_TRUE(app.RunUntil([&] {
         return !trace.empty() && trace.back().ends_with("StopRecord type=RecordTypeAssistantUI flags=0");
     }));
 
     OpenPanel();
-    EXPECT_FALSE(TakeSpokenTexts().empty());
+    EXPECT_THAT(TakeSpokenTexts(), ElementsAre("nollo_greets"));
 }
 
 }  // namespace Hotfix

@@ -63,7 +63,7 @@ protected:
 TEST_F(FigurePictureTest, FadedFigureKeepsItsColours) {
     const float usual = DrawAndMeasureRed();
 
-    // An opacity of 0.3 leaves 30 % of the red. Where the back shows through the front, it's 51 %.
+    // An opacity of 0.3 leaves 30 percent of the red, and more where two surfaces lie behind each other.
     PiplineShaderMngr::SetFadeByCustomShader(figure->Owner(), 0.3f);
     const float faded = DrawAndMeasureRed() / usual;
     EXPECT_GT(faded, 0.25f);
@@ -74,7 +74,7 @@ TEST_F(FigurePictureTest, FadedFigureKeepsItsColours) {
 }
 
 TEST_F(FigurePictureTest, InnerSidesAreDrawnOnlyInFullDetail) {
-    // Put the camera into the body, so that it sees only the inner sides of skin, hair and clothes.
+    // The camera is inside the body, so it only sees the inner sides of skin, hair and clothes.
     figure->Transform().SetPosition({0, -1.1f, 0});
     camera->nearPlane = 0.01f;
     const auto drawAndMeasureCentre = [this] {
@@ -90,19 +90,18 @@ TEST_F(FigurePictureTest, InnerSidesAreDrawnOnlyInFullDetail) {
 TEST_F(FigurePictureTest, FigureBetweenCameraAndUserFades) {
     const float usual = DrawAndMeasureRed();
     MakeTappable(figure->Owner());
-
-    // The figure is 1.3 m in front of the camera, and the user stands behind it.
     SceneObject* user = SceneObject::Create("User");
-    user->Transform().SetPosition({0, 0, 4});
     const auto control = camera->Owner().AddComponent<TransparentControl>();
     control->TargetObject = &user->Transform();
+
+    // The figure is 1.3 m in front of the camera.
+    user->Transform().SetPosition({0, 0, 4});
     // The shader for faded objects has to be loaded first.
     ASSERT_TRUE(app.RunUntil([&] {
         control->UpdateSelf();
         return control->Count() > 0;
     }));
-
-    // Fading takes one second, and ends at an opacity of 0.2.
+    // Fading takes a second, and ends at an opacity of 0.2.
     for (int i = 0; i < 12; ++i) {
         app.RunFrame(0.1);
         control->UpdateSelf();

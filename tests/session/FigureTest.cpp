@@ -48,20 +48,34 @@ protected:
         engine::Logger::Shared().SetFilter(engine::Severity::Log);
     }
 
-    /// Creates a figure that isn't dressed yet. An empty `equipment` stands for the default clothes, and an
-    /// empty `surfaceEx` for the body's own shape and colours.
-    static Figure& AddFigure(bool woman, const std::string& equipment, const std::string& surfaceEx) {
+    struct Appearance {
+        bool isWoman;
+        /// Empty for the default clothes.
+        std::string equipment = {};
+        /// The body's shape and colours. Empty for the usual ones.
+        std::string surfaceEx = {};
+    };
+    /// Creates a figure that isn't dressed yet.
+    static Figure& AddFigure(const Appearance& appearance) {
         const auto figure = SceneObject::Create("Somebody")->AddComponent<Figure>();
-        figure->woman = woman;
-        figure->equipment = equipment;
-        figure->surfaceEx = surfaceEx;
+        figure->woman = appearance.isWoman;
+        figure->equipment = appearance.equipment;
+        figure->surfaceEx = appearance.surfaceEx;
         return *figure;
     }
     /// Creates a figure and waits until it's dressed. No animation has moved it yet.
-    Figure& AddDressedFigure(bool woman, const std::string& equipment, const std::string& surfaceEx) {
-        Figure& figure = AddFigure(woman, equipment, surfaceEx);
+    Figure& AddDressedFigure(const Appearance& appearance) {
+        Figure& figure = AddFigure(appearance);
         EXPECT_TRUE(app.RunUntil([&] { return figure.IsDressed(); }));
         return figure;
+    }
+    /// Lets the figure walk, stand and jump like an avatar.
+    static Core::NetworkAvatar& AddAvatar(const Figure& figure) {
+        auto& avatar = *figure.Owner().AddComponent<Core::NetworkAvatar>();
+        // Static avatars are part of the scene, and may be hidden at its start.
+        avatar.IsStatic = false;
+        figure.Owner().AddComponent<WalkAnimator>()->SetAvatar(avatar, *figure.Animator());
+        return avatar;
     }
     /// Dresses a woman in this outfit, and returns the vertex counts of her meshes. They tell which clothes
     /// she wears.
@@ -71,7 +85,7 @@ protected:
     /// underneath.
     std::vector<size_t> MeshSizesIn(const std::string& outfit) {
         std::vector<size_t> sizes;
-        for (const auto* renderer : AddDressedFigure(true, Pack(outfit), "")
+        for (const auto* renderer : AddDressedFigure({.isWoman = true, .equipment = Pack(outfit)})
                                         .Body()
                                         ->GetComponentsBelow<engine::SkinnedMeshRenderer>())
             sizes.push_back(renderer->Mesh()->VertexCount());
@@ -89,6 +103,8 @@ protected:
 TEST_F(FigureTest, InvalidOutfitIsReplacedByDefaultClothes) {
     const std::vector<size_t> defaultClothes = MeshSizesIn("{}");
     EXPECT_EQ(defaultClothes.size(), 3u);
+    const std::string longHair = R"({"30":"2003002,0,,"})";
+    EXPECT_NE(MeshSizesIn(longHair), defaultClothes);
 
     const std::string hugeOutfit = R"({"102":")" + std::string(64 << 20, ' ') + R"("})";
     const std::pair<const char*, std::string> cases[] = {
@@ -97,46 +113,40 @@ TEST_F(FigureTest, InvalidOutfitIsReplacedByDefaultClothes) {
         {"unknown item and unknown part", R"({"102":"999,0,,","x":"2010202,0,,"})"},
     };
     for (const auto& [problem, outfit] : cases) EXPECT_EQ(MeshSizesIn(outfit), defaultClothes) << problem;
-
-    // For comparison: a valid outfit, with long hair, does change the meshes.
-    EXPECT_NE(MeshSizesIn(R"({"30":"2003002,0,,"})"), defaultClothes);
 }
 
 TEST_F(FigureTest, BaseItemIsWornIfModelOfItemIsMissing) {
-    // Only the base item, the hair 2003003.
-    const std::vector<size_t> baseHair = MeshSizesIn(R"({"30":",,2003003,"})");
+    const std::string onlyBase = R"({"30":",,2003003,"})",
+                      longHairOverBase = R"({"30":"2003002,0,2003003,"})";
+    const std::vector<size_t> baseHair = MeshSizesIn(onlyBase);
 
-    // The long hair, item 2003002, has the model "f_long". Let it refer to a file that doesn't exist.
+    // The model of the long hair, "f_long", refers to a file that doesn't exist.
     auto& models = AvatarClothingPropsManager::Instance().saveModelDict;
     const auto original = models.At("f_long");
     auto broken = std::make_shared<Telvo::Zuzi::QEL::Config::Define::Avatar::ModelInfoSave>(*original);
     broken->addressablePath = "Models/Avatar/gone.glb";
     models.Set("f_long", broken);
 
-    EXPECT_EQ(MeshSizesIn(R"({"30":"2003002,0,2003003,"})"), baseHair);
+    EXPECT_EQ(MeshSizesIn(longHairOverBase), baseHair);
     models.Set("f_long", original);
 }
 
-TEST_F(FigureTest, FigureStaysHiddenUntilTablesOfClothesArrive) {
-    // Neither the table of models nor the server's list of items has been loaded.
+TEST_F(FigureTest, FigureWaitsForTablesOfClothes) {
     auto& clothes = AvatarClothingPropsManager::Instance();
     const auto models = std::exchange(clothes.saveModelDict, {});
     const auto items = std::exchange(clothes.quickstaticIDInfoDict, {});
     const std::string longHair = R"({"30":"2003002,0,,"})";
-    Figure& figure = AddFigure(true, Pack(longHair), "");
-    EXPECT_FALSE(app.RunUntil([&] { return figure.IsDressed(); }, 200));
+    Figure& figure = AddFigure({.isWoman = true, .equipment = Pack(longHair)});
+    EXPECT_FALSE(app.RunUntil([&] { return figure.IsDressed(); }, /*frames=*/200));
 
-    // With the models, the figure gets the default clothes.
+    // With the table of models, the figure gets the default clothes.
     clothes.saveModelDict = models;
     ASSERT_TRUE(app.RunUntil([&] { return figure.IsDressed(); }));
 
-    // With the list of items, it gets its own hair.
+    // With the server's list of items, it gets its own hair.
     const auto headSize = [&] {
-        return figure.Bones()
-            .BoneDic.at("head_mesh")
-            ->GetComponent<engine::SkinnedMeshRenderer>()
-            ->Mesh()
-            ->VertexCount();
+        const auto& head = *figure.Bones().BoneDic.at("head_mesh");
+        return head.GetComponent<engine::SkinnedMeshRenderer>()->Mesh()->VertexCount();
     };
     const size_t defaultSize = headSize();
     clothes.quickstaticIDInfoDict = items;
@@ -148,8 +158,8 @@ TEST_F(FigureTest, FigureStaysHiddenUntilTablesOfClothesArrive) {
 /// A headset user who stands with the right hand up.
 class HeadsetFigureTest : public FigureTest {
 protected:
-    Figure& AddHeadsetUser(bool woman) {
-        Figure& figure = AddDressedFigure(woman, "", "");
+    Figure& AddHeadsetUser(const Appearance& appearance) {
+        Figure& figure = AddDressedFigure(appearance);
         const auto avatar = figure.Owner().AddComponent<Core::NetworkAvatar>();
         const auto anchor = [&](Vector3 position) {
             SceneObject* object = SceneObject::Create("Anchor", &figure.Owner());
@@ -170,22 +180,23 @@ protected:
 };
 
 TEST_F(HeadsetFigureTest, FiguresHandFollowsUsersHand) {
-    for (const bool woman : {true, false}) {
-        const Figure& figure = AddHeadsetUser(woman);
+    for (const bool isWoman : {true, false}) {
+        const Figure& figure = AddHeadsetUser({.isWoman = isWoman});
         Run(1);
         const Vector3 hand = figure.Bones().BoneDic.at("right_hand")->Position();
-        EXPECT_LT(engine::Distance(hand, RaisedHand), 0.15f) << (woman ? "woman" : "man");
+        EXPECT_LT(engine::Distance(hand, RaisedHand), 0.15f) << (isWoman ? "woman" : "man");
     }
 }
 
 TEST_F(HeadsetFigureTest, GuestInTheatreSitsEvenWhileClapping) {
     // Create the NetworkSetting before the avatar, because it removes existing avatars when it starts.
     const auto world = Core::NetworkSetting::Instance();
-    const Figure& figure = AddHeadsetUser(true);
+    const Figure& figure = AddHeadsetUser({.isWoman = true});
     const auto avatar = figure.Owner().GetComponent<Core::NetworkAvatar>();
     const auto heightOfHips = [&] { return figure.Bones().BoneDic.at("hips")->Position().y; };
+    EXPECT_GT(heightOfHips(), 0.7f);
 
-    // A theatre has two seats. The guest has the first one, and the local player the second one.
+    // A theatre has two seats, side by side. The guest has the first one, and the local player the second.
     const auto guest = std::make_shared<Core::NetworkPlayer>(8);
     guest->Avatar = avatar.Get();
     guest->nSitNO = 1;
@@ -193,19 +204,14 @@ TEST_F(HeadsetFigureTest, GuestInTheatreSitsEvenWhileClapping) {
     const auto me = Core::GlobalData::Instance().Me = std::make_shared<Core::NetworkPlayer>(7, "", true);
     me->playerInfo->SitNO = 2;
     const auto pool = SceneObject::Create("Seats")->AddComponent<SeatsPool>();
-    // Position and rotation of each seat.
     pool->seats = engine::Asset<engine::TextFile>::Make("0,0,0,0,0,0,1\n1,0,0,0,0,0,1\n");
-    pool->lod1Count = 2;
     pool->atlasNum = 0;
-    const auto mark = figure.Owner().AddComponent<FriendMark>();
+    const auto friendMark = figure.Owner().AddComponent<FriendMark>();
     pool->Owner().AddComponent<Usher>();
 
-    // The guest sits down in the next frame. The friend mark, which floats beside standing figures, would be
-    // between the seats.
-    EXPECT_GT(heightOfHips(), 0.7f);
     Run(1);
     EXPECT_LT(heightOfHips(), 0.6f);
-    EXPECT_FALSE(mark->Enabled());
+    EXPECT_FALSE(friendMark->Enabled()) << "beside a sitting figure, the mark would be on the next seat";
 
     avatar->ReceiveInteractionUpd("#clap");
     Run(1);
@@ -252,31 +258,31 @@ protected:
 };
 
 TEST_F(GazeTest, FigureBlinksAndOftenLooksAtNearbyUser) {
-    Watch(AddDressedFigure(true, "", ""));
-
+    // The user stands 45 degrees to the side. Watch the figure for 600 frames.
+    Watch(AddDressedFigure({.isWoman = true}));
     EXPECT_GT(mostClosedLid, 50);
     EXPECT_GT(framesWithOpenEyes, 500);
 
-    // It looks at the user often, but not all the time.
+    // It turns its head to the user often, but not all the time, and never much further.
     EXPECT_GT(framesFacingUser, 60);
     EXPECT_LT(framesFacingUser, 540);
     EXPECT_LT(widestAngle, 50);
 }
 
 TEST_F(GazeTest, AssistantInCloseUpBlinksAndNeverTurnsToUser) {
-    // The main camera is too far away to see her eyes, but the assistant's panel shows her face.
+    // The main camera is too far away to see her eyes, but the assistant's panel shows her face. It may open
+    // before she's dressed.
     eye->Transform().SetPosition({0, 0, 30});
     SceneObject* assistant = SceneObject::Create("Assistant");
     assistant->AddComponent<Telvo::VR::Vask::NetworkObject>();
     Figure& figure = *SceneObject::Create("Figure", assistant)->AddComponent<Figure>();
     figure.woman = true;
-    // The panel may open before she's dressed.
     assistant->AddComponent<AssistantCharacter>()->RenderFaceTo(
         engine::Asset<engine::RenderTexture>::Make(16, 16));
     ASSERT_TRUE(app.RunUntil([&] { return figure.IsDressed(); }));
 
+    // Watch her for 600 frames.
     Watch(figure);
-
     EXPECT_GT(mostClosedLid, 50);
     EXPECT_GT(framesWithOpenEyes, 500);
     EXPECT_EQ(framesFacingUser, 0);
@@ -284,30 +290,30 @@ TEST_F(GazeTest, AssistantInCloseUpBlinksAndNeverTurnsToUser) {
 
 // --- Animations
 
-TEST_F(FigureTest, FigureLooksAroundAgainAfterInterruption) {
-    const Figure& figure = AddDressedFigure(true, "", "");
+TEST_F(FigureTest, StandingFigureLooksAroundAgainAfterInterruption) {
+    const Figure& figure = AddDressedFigure({.isWoman = true});
     engine::Animator& body = *figure.Animator();
-    figure.Owner().AddComponent<WalkAnimator>()->SetAvatar(
-        *figure.Owner().AddComponent<Core::NetworkAvatar>(), body);
+    AddAvatar(figure);
+    const auto runUntilItLooksAround = [&] {
+        constexpr int FramesOf30Seconds = 300;
+        for (int frame = 0; frame < FramesOf30Seconds; ++frame) {
+            if (body.Current().Is("idle2")) return true;
+            app.RunFrame(0.1);
+        }
+        return false;
+    };
+    EXPECT_TRUE(runUntilItLooksAround());
 
-    for (const char* round : {"first time", "after the interruption"}) {
-        // "idle2" is the animation that looks around. It must begin within 30 seconds.
-        int frames = 0;
-        while (!body.Current().Is("idle2") && ++frames < 300) app.RunFrame(0.1);
-        EXPECT_LT(frames, 300) << round;
-
-        // Interrupt it, and wait 8 seconds: it would have taken 7.
-        body.CrossFade("idle", 0.2f);
-        for (int frame = 0; frame < 80; ++frame) app.RunFrame(0.1);
-    }
+    // Other code plays "idle". Wait 8 seconds, because looking around would have taken 7.
+    body.CrossFade("idle", 0.2f);
+    for (int frame = 0; frame < 80; ++frame) app.RunFrame(0.1);
+    EXPECT_TRUE(runUntilItLooksAround());
 }
 
 TEST_F(FigureTest, SecondJumpRestartsAnimation) {
-    const Figure& figure = AddDressedFigure(true, "", "");
+    const Figure& figure = AddDressedFigure({.isWoman = true});
     const engine::Animator& body = *figure.Animator();
-    auto& avatar = *figure.Owner().AddComponent<Core::NetworkAvatar>();
-    avatar.IsStatic = false;
-    figure.Owner().AddComponent<WalkAnimator>()->SetAvatar(avatar, *figure.Animator());
+    auto& avatar = AddAvatar(figure);
 
     // After a second, the animation of the first jump is almost over.
     avatar.StartJump();
@@ -325,8 +331,8 @@ TEST_F(FigureTest, SecondJumpRestartsAnimation) {
 // --- Shapes and colours
 
 TEST_F(FigureTest, ExtremeShapeIsLimited) {
-    // Another player sends a shape that moves, turns and scales some bones by 90 (the text has all values
-    // multiplied by 10000), and raises the whole body by 77 m.
+    // The text of a shape has values that are multiplied by 10000. This one moves, turns and scales four
+    // bones by 90, and raises the whole body by 77 m.
     const auto entry = [](const std::string& bone) {
         const std::string far = R"_("(900000,900000,900000)")_";
         return R"({"controlname":")" + bone + R"(","position":)" + far + R"(,"rotation":)" + far +
@@ -334,8 +340,8 @@ TEST_F(FigureTest, ExtremeShapeIsLimited) {
     };
     const std::string extremeShape = R"({"0":)" + entry("head") + R"(,"1":)" + entry("Body") + R"(,"2":)" +
                                      entry("face_mesh") + R"(,"3":)" + entry("left_hand") + "}#77#";
-    const Figure& usual = AddDressedFigure(true, "", "");
-    const Figure& extreme = AddDressedFigure(true, "", extremeShape);
+    const Figure& usual = AddDressedFigure({.isWoman = true});
+    const Figure& extreme = AddDressedFigure({.isWoman = true, .surfaceEx = extremeShape});
 
     for (const auto& [name, bone] : extreme.Bones().BoneDic) {
         const engine::Transform& usualBone = *usual.Bones().BoneDic.at(name);
@@ -346,32 +352,29 @@ TEST_F(FigureTest, ExtremeShapeIsLimited) {
 }
 
 TEST_F(FigureTest, ShapeWithTooManyBonesIsIgnored) {
-    // Dresses a figure with a shape that has the same entry `count` times, and returns the size of its head.
-    // The entry scales the head by 1.05: the text has all values multiplied by 10000.
-    const auto headSizeWith = [&](int count) {
-        std::string bones;
-        for (int i = 0; i < count; ++i) {
-            bones +=
-                (i ? ",\"" : "\"") + std::to_string(i) +
-                R"_(":{"controlname":"head","position":"","rotation":"","scale":"(10500,10500,10500)"})_";
+    // Returns the size of a figure's head. Its shape contains this many times the same bone: the head, which
+    // is scaled by 1.05. The text has all values multiplied by 10000.
+    const auto headSizeWith = [&](int bones) {
+        std::string list;
+        for (int i = 0; i < bones; ++i) {
+            list += (i ? ",\"" : "\"") + std::to_string(i) +
+                    R"_(":{"controlname":"head","position":"","rotation":"","scale":"(10500,10500,10500)"})_";
         }
-        return AddDressedFigure(true, "", "{" + bones + "}#0#").Bones().BoneDic.at("head")->LocalScale().x;
+        const Figure& figure = AddDressedFigure({.isWoman = true, .surfaceEx = "{" + list + "}#0#"});
+        return figure.Bones().BoneDic.at("head")->LocalScale().x;
     };
     EXPECT_NEAR(headSizeWith(100), 1.05f, 0.001f);
-    // More than 256 bones.
-    EXPECT_EQ(headSizeWith(300), 1);
-    // More than 64 KB of text.
-    EXPECT_EQ(headSizeWith(10'000), 1);
+    EXPECT_EQ(headSizeWith(300), 1) << "the limit is 256 bones";
+    EXPECT_EQ(headSizeWith(10'000), 1) << "the limit is 64 KB of text";
 }
 
 TEST_F(FigureTest, ColoursSetBeforeClothesAreLoadedAreKept) {
-    // Dye all materials of a figure magenta.
     constexpr engine::Colour Magenta{1, 0, 1, 1};
     Colours colours;
-    for (const auto& [material, colour] :
-         LookGenerator({BUILD_FOLDER "/content/assets"}).MakePerson(1, true).colours)
-        colours[material] = Magenta;
-    Figure& figure = AddFigure(true, "", "");
+    const auto person =
+        LookGenerator({BUILD_FOLDER "/content/assets"}).MakePerson(/*number=*/1, /*isWoman=*/true);
+    for (const auto& [material, colour] : person.colours) colours[material] = Magenta;
+    Figure& figure = AddFigure({.isWoman = true});
     figure.SetColours(colours);
 
     ASSERT_TRUE(app.RunUntil([&] { return figure.IsDressed(); }));
@@ -387,24 +390,25 @@ TEST_F(FigureTest, GeneratedLooksDifferAndHaveColoursOfFittingRoom) {
     LookGenerator generator({BUILD_FOLDER "/content/assets"});
     const std::string fittingRoom =
         engine::ToLower(engine::files::Read(BUILD_FOLDER "/content/assets/mobile/UI/FittingRoom.prefab"));
-    std::set<std::pair<std::string, std::map<std::string, std::string>>> seen;
+    std::set<std::pair<std::string, std::map<std::string, std::string>>> clothesAndColours;
     for (uint64_t i = 0; i < 300; ++i) {
         const outside::looks::Person person = generator.MakePerson(i, i % 2 == 0);
-        EXPECT_TRUE(seen.emplace(person.Equipment(), person.colours).second) << i;
+        const bool isNew = clothesAndColours.emplace(person.Equipment(), person.colours).second;
+        EXPECT_TRUE(isNew) << "person " << i;
         for (const auto& [material, colour] : person.colours) {
             const bool isClothes = material.starts_with("Wear_");
             const bool isOffered = fittingRoom.find(colour) != fittingRoom.npos;
-            EXPECT_TRUE(isOffered || !isClothes) << "not offered: " << colour;
+            EXPECT_TRUE(isOffered || !isClothes) << "the fitting room doesn't offer " << colour;
         }
     }
 }
 
 TEST_F(FigureTest, GeneratedShapeAndColoursAreShownUnchanged) {
-    // The limits for shapes from other players must not change the generated ones.
     LookGenerator generator({BUILD_FOLDER "/content/assets"});
     for (uint64_t i = 0; i < 10; ++i) {
         const outside::looks::Person person = generator.MakePerson(i, i % 2 == 0);
-        const Figure& figure = AddDressedFigure(person.isWoman, person.Equipment(), person.Surface());
+        const Figure& figure = AddDressedFigure(
+            {.isWoman = person.isWoman, .equipment = person.Equipment(), .surfaceEx = person.Surface()});
         for (const auto& [name, bone] : person.bones) {
             const engine::Transform& shown = *figure.Bones().BoneDic.at(name);
             const Vector3 size(static_cast<float>(bone.size[0]), static_cast<float>(bone.size[1]),

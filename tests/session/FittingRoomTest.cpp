@@ -52,15 +52,14 @@ TEST_F(FittingRoomTest, RoomNeedsConnectionAndShowsLatestLook) {
     EXPECT_THAT(WaitForToasts(), testing::ElementsAre("fitting_closed"));
     EXPECT_FALSE(Room());
 
-    // With a connection, it opens.
-    LogIn(2003006);
+    LogIn(/*hair=*/2003006);
     FittingRoom::Open();
     ASSERT_TRUE(app.RunUntil([] { return Room() && Room()->Owner().Find("Panel/Pages/Clothes"); }));
     EXPECT_TRUE(IsChosen("2003006"));
 
-    // The user has changed the hair on another device, and then signs in here again. "Save" can still be
-    // pressed until the loading screen appears, but must not bring the old hair back.
-    LogIn(2003005);
+    // The user has changed the hair on another device, and signs in here again. "Save" must not bring the old
+    // hair back.
+    LogIn(/*hair=*/2003005);
     library.TakeCalls();
     Room()->Owner().Find("Panel/Footer/Save")->GetComponent<engine::ui::Button>()->Press();
     EXPECT_THAT(library.TakeCalls(), testing::Not(testing::Contains(testing::HasSubstr("change_role"))));

@@ -57,32 +57,30 @@ protected:
 TEST_F(LookTest, EverySliderPositionIsSavedAndRead) {
     BodyShape& shape = draft->shape;
     EXPECT_EQ(shape.Write(), AtRest);
-    for (const auto& [group, list] : controls.controlData) {
-        for (const auto& [id, control] : list) {
+    for (const auto& [group, sliders] : controls.controlData) {
+        for (const auto& [id, slider] : sliders) {
             SCOPED_TRACE(id);
             for (const float position : {0.1f, 0.8f}) {
-                shape.Set(*control, position);
-                EXPECT_NEAR(shape.ValueOf(*control), position, 0.01f);
+                shape.Set(*slider, position);
+                EXPECT_NEAR(shape.ValueOf(*slider), position, 0.01f);
 
-                // A slider for both sides of the body, such as the one for the arms, changes two bones.
                 const std::string text = shape.Write();
-                const bool isMirrored = control->mirror[0] == 1;
-                EXPECT_EQ(BonesIn(text).Count(), isMirrored ? 2 : 1) << text;
+                const bool isForBothSides = slider->mirror[0] == 1;
+                EXPECT_EQ(BonesIn(text).Count(), isForBothSides ? 2 : 1) << text;
 
                 shape.Read(text);
                 EXPECT_EQ(shape.Write(), text);
             }
 
-            // In the middle, a slider changes nothing.
-            shape.Set(*control, 0.5f);
+            constexpr float Middle = 0.5f;
+            shape.Set(*slider, Middle);
             EXPECT_EQ(shape.Write(), AtRest);
         }
     }
 }
 
 TEST_F(LookTest, TallerBodyIsRaisedToStandOnGround) {
-    // The first slider for the body makes hips and legs taller. Unless the body is raised, its feet are in
-    // the ground.
+    // The first slider for the body makes hips and legs taller.
     draft->shape.Set(FirstControl(ControlItem::CONTROL_BODY), 1);
 
     const std::string text = draft->shape.Write();
@@ -98,11 +96,9 @@ TEST_F(LookTest, FaceAndBodyAreResetSeparately) {
     const std::string both = shape.Write();
     EXPECT_NE(both, onlyBody);
 
-    // Reset the head, and keep the body.
     shape.Reset(ControlItem::CONTROL_HEAD);
     EXPECT_EQ(shape.Write(), onlyBody);
 
-    // Reset the body, and keep the head. Then reset that, too.
     shape.Read(both);
     shape.Reset(ControlItem::CONTROL_BODY);
     EXPECT_NE(shape.Write(), AtRest);
@@ -110,54 +106,53 @@ TEST_F(LookTest, FaceAndBodyAreResetSeparately) {
     EXPECT_EQ(shape.Write(), AtRest);
 }
 
-TEST_F(LookTest, GeneratedFaceIsLimitedToBonesAndRangeOfSliders) {
+TEST_F(LookTest, GeneratedFaceIsLimitedLikeSliders) {
     BodyShape& shape = draft->shape;
     const std::string bone = FirstControl(ControlItem::CONTROL_HEAD).controlName[0];
     const BodyShape::FaceNodes nodes{{1, bone}};
+    // Generated faces have the position, the rotation and the scale of each bone.
     const LOM::Ivra::BonePointData unknownFace{{"elsewhere"}, {{{1, 1, 1}, {}, {}}}};
     EXPECT_FALSE(shape.CanApplyFace(unknownFace, nodes));
 
-    // Position, rotation and scale: this moves the bone a kilometre away, and turns it inside out.
+    // This one would move the bone a kilometre away, and turn it inside out.
     const LOM::Ivra::BonePointData extremeFace{{bone}, {{{0, 1000, 0}, {}, {-5, -5, -5}}}};
     ASSERT_TRUE(shape.CanApplyFace(extremeFace, nodes));
     shape.ApplyFace(extremeFace, nodes);
-
-    // What's left are a few centimetres, and a scale that isn't below 0.4: it's stored as the difference
-    // to 1.
     const BodyShape::Face limitedFace = shape.WriteFace(nodes);
-    const auto& values = limitedFace.m_faceNodeDatas[0];
-    EXPECT_LT(values[0].y, 0.05);
-    EXPECT_GT(values[2].x, -0.6);
+    const auto& differences = limitedFace.m_faceNodeDatas[0];
+    const auto &position = differences[0], &scale = differences[2];
+    EXPECT_LT(position.y, 0.05);
+    EXPECT_GT(scale.x, -0.6);
 
-    // The limited face is within the range, so it can be applied again without another change.
     const std::string text = shape.Write();
     shape.ApplyFace(limitedFace, nodes);
-    EXPECT_EQ(shape.Write(), text);
+    EXPECT_EQ(shape.Write(), text) << "the limited face must be within the limits";
 }
 
 TEST_F(LookTest, SavedLookIsRestored) {
-    // There are two items: the top 7 for everybody, and the hair 8, which has no model for women.
+    // An item has an id, a model for women, one for men, and a part of the body. The draft is a woman.
+    constexpr int Top = 7, HairForMen = 8;
     auto& items = AvatarClothingPropsManager::Instance().staticIDInfoDict;
-    const auto itemsBefore =
-        std::exchange(items, {{7, {7, "f_tee", "m_tee", 102}}, {8, {8, "", "m_quiff", 30}}});
+    const auto itemsBefore = std::exchange(
+        items, {{Top, {Top, "f_tee", "m_tee", 102}}, {HairForMen, {HairForMen, "", "m_quiff", 30}}});
     draft = MakeDraft();
-    EXPECT_FALSE(draft->PutOn(8));
-    EXPECT_TRUE(draft->PutOn(7));
+    EXPECT_FALSE(draft->PutOn(HairForMen));
+    EXPECT_TRUE(draft->PutOn(Top));
 
-    // Dye the top orange, and change the face. A group of materials has a colour if one of them is dyed.
-    draft->colours["Wear_tee"] = {1, 0.5f, 0, 1};
-    EXPECT_TRUE(draft->ChosenColour({"Trim", "Wear_tee"}));
+    constexpr engine::Colour Orange{1, 0.5f, 0, 1}, Red{1, 0, 0, 1};
+    draft->colours["Wear_tee"] = Orange;
+    EXPECT_TRUE(draft->ChosenColour({"Trim", "Wear_tee"})) << "one of the materials is dyed";
     draft->shape.Set(FirstControl(ControlItem::CONTROL_HEAD), 0.9f);
     const Look saved = draft->ToLook();
 
     const std::unique_ptr<LookDraft> opened = MakeDraft();
     opened->SetLook(saved);
-    EXPECT_TRUE(opened->IsWearing(7));
+    EXPECT_TRUE(opened->IsWearing(Top));
     EXPECT_EQ(ToHex(opened->colours.at("Wear_tee")), "#FF8000");
     EXPECT_EQ(opened->ToLook(), saved);
 
     // Older looks contain the colour "Trim". It's ignored, because it would dye the soles of all shoes.
-    draft->colours["Trim"] = {1, 0, 0, 1};
+    draft->colours["Trim"] = Red;
     opened->SetLook(draft->ToLook());
     EXPECT_EQ(opened->ToLook(), saved);
 

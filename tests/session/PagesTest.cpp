@@ -28,11 +28,13 @@ protected:
 };
 
 TEST_F(PagesTest, SignOutClosesPagesAndClearsCookies) {
+    // Other events don't touch the pages.
     GlobalData::SendCoreEvent(Message::CoreEventType::EnterSpace);
-    EXPECT_EQ(browser.Calls(), engine::test::Lines());
+    EXPECT_EQ(browser.TakeCalls(), engine::test::Lines());
 
+    // Pages in windows and pages in panels have separate cookies.
     GlobalData::SendCoreEvent(Message::CoreEventType::Logout);
-    EXPECT_EQ(browser.Calls(), (engine::test::Lines{"clear windows", "clear panels"}));
+    EXPECT_EQ(browser.TakeCalls(), (engine::test::Lines{"clear windows", "clear panels"}));
     EXPECT_FALSE(window);
 }
 
@@ -43,7 +45,8 @@ TEST_F(PagesTest, PageStaysAfterReconnectButClosesInAnotherSpace) {
 
     const auto& space = NetworkManager::Instance()->CurrentSpace =
         std::make_shared<World::Protocol::Defines::SpaceInfo>();
-    space->Id = 103;
+    constexpr uint64_t OtherSpace = 103;
+    space->Id = OtherSpace;
     GlobalData::SendCoreEvent(Message::CoreEventType::EnterWorldSpaceSuccessed);
     EXPECT_FALSE(window);
     NetworkManager::Instance()->CurrentSpace = nullptr;
@@ -64,19 +67,18 @@ TEST_F(BoardTest, NewsBoardHidesFailedPageAndRetriesAfterAMinute) {
     board->page = page->AddComponent<engine::WebPage>();
     object->SetActive(true);
 
-    // The page is loaded when the user has been near the board for 2 seconds.
+    // The page loads when the user has been near the board for 2 seconds.
     Run(3);
     EXPECT_TRUE(page->Active());
-    EXPECT_THAT(browser.Calls(), testing::SizeIs(1));
+    EXPECT_THAT(browser.TakeCalls(), testing::SizeIs(1));
 
-    // Loading fails. The next attempt begins after 60 seconds, and again waits for 2 seconds.
     board->page->failed.Raise("https://town/news");
     EXPECT_FALSE(page->Active());
     Run(59);
-    EXPECT_THAT(browser.Calls(), testing::IsEmpty());
+    EXPECT_THAT(browser.TakeCalls(), testing::IsEmpty());
     Run(5);
     EXPECT_TRUE(page->Active());
-    EXPECT_THAT(browser.Calls(), testing::SizeIs(1));
+    EXPECT_THAT(browser.TakeCalls(), testing::SizeIs(1));
 }
 
 }  // namespace Hotfix

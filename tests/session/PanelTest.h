@@ -70,25 +70,28 @@ protected:
         found->Press();
     }
 
-    static void ConnectMicrophone() { engine::Microphone::SetDevices({std::make_shared<FakeMicrophone>()}); }
-
-    /// Puts the user into a call: the other player, id 9, accepts it.
-    void BeginCall() {
-        voice->phoneInfo = {"Call", "C"};
-        AnswerCall("Accept");
+    /// Closes the loading screen, as when the user has entered a space.
+    void CloseLoadingScreen() { app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true); }
+    /// Opens an empty window, as large as the view.
+    static SceneObject* OpenWindow() {
+        SceneObject* window = SceneObject::Create("Window", nullptr, true);
+        window->AddComponent<UI::BaseUI>()->uiMode = UI::Protocol::UIMode::Window;
+        UI::UIManager::Instance()->Open(window);
+        return window;
     }
+    static void ConnectMicrophone() { engine::Microphone::SetDevices({std::make_shared<FakeMicrophone>()}); }
 
     /// Sends the server's list of friends, such as "arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Boss'}".
     /// The note is the user's own name for the friend.
     void SendFriends(const std::string& list) {
-        library.Event("world_set_friend_event_callback", 3,
-                      Read<QELBase::Proto::SCMsgFriendListRes>("msgList{" + list + "}"));
+        library.SendEvent("world_set_friend_event_callback", 3,
+                          Read<QELBase::Proto::SCMsgFriendListRes>("msgList{" + list + "}"));
     }
     /// Sends the server's list of players who want to be the user's friends, such as
     /// "arrApplys{nRoleID:9 strUserName:'Wu' nUnixStamp:1}".
     void SendFriendRequests(const std::string& list) {
-        library.Event("world_set_friend_event_callback", 2,
-                      Read<QELBase::Proto::SCMsgFriendApplyListRes>("msgList{" + list + "}"));
+        library.SendEvent("world_set_friend_event_callback", 2,
+                          Read<QELBase::Proto::SCMsgFriendApplyListRes>("msgList{" + list + "}"));
     }
 
     /// Runs for two seconds, and returns the texts of the toasts that appear in that time. It takes so long

@@ -41,7 +41,7 @@ protected:
         BeginnerGuide::RegisterGuideTypes();
         engine::Preferences::Get().SetInt(UserPreferenceKey("guide_seen"), 1);
         Views().OpenPanel("UI/TheatreBar.prefab");
-        app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+        CloseLoadingScreen();
         EXPECT_TRUE(app.RunUntil([] {
             return Views().GetPanel("UI/TheatreBar.prefab") && Views().GetPanel("UI/StatusBar.prefab");
         }));
@@ -87,10 +87,9 @@ protected:
 TEST_P(SidePanelTest, PanelClosesOthersInSamePlace) {
     const std::string device = GetParam();
     std::vector<const View*> views{&menu, &assistant, &talks, &choices};
-    // On a phone, the guide fills the screen. See PhonePanelTest.
+    // PhonePanelTest has the phone's guide, which fills the screen.
     if (device != "phone") views.push_back(&guide);
-    // On a phone or desktop, the menu has its own place on the screen, and so has the desktop's guide. Each
-    // of them can be open together with another panel.
+    // On a phone or desktop, the menu and the guide can be open together with another panel.
     const auto hasOwnPlace = [&](const View* view) {
         return device != "headset" && (view == &menu || view == &guide);
     };
@@ -113,27 +112,24 @@ TEST_P(SidePanelTest, PanelClosesOthersInSamePlace) {
 
 TEST_P(SidePanelTest, OpenPanelStaysAfterReconnectButClosesInAnotherSpace) {
     SceneObject& bar = Views().GetPanel("UI/TheatreBar.prefab")->Owner();
-    const auto arriveIn = [&](uint64_t space) {
+    const auto enterSpace = [&](uint64_t space) {
         EnterSpace(1, space);
-        // The bar closes before the client announces the space.
+        // The theatre's bar is closed until the client announces the space.
         Views().Close(&bar);
-        Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+        SendCoreEvent(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
         Views().Open(&bar);
         Run(0.1);
     };
-    arriveIn(2);
+    enterSpace(2);
     for (const View* view : {&menu, &choices}) {
-        view->open();
-        ASSERT_TRUE(app.RunUntil(view->isOpen));
-        Run(0.2);
+        OpenAndWait(*view);
 
-        // After a reconnect, the user enters the same space again.
-        arriveIn(2);
+        // After a reconnect, the client enters the same space again.
+        enterSpace(2);
         EXPECT_TRUE(view->isOpen()) << view->name;
 
-        // Coming back doesn't open the panel again.
-        arriveIn(3);
-        arriveIn(2);
+        enterSpace(3);
+        enterSpace(2);
         EXPECT_FALSE(view->isOpen()) << view->name;
     }
 }

@@ -58,18 +58,18 @@ protected:
         // Mark the guide as seen, so that it doesn't open.
         engine::Preferences::Get().SetInt("guide_seen_" + account, 1);
         session->Login(account, "token", false, "");
-        Tell(MetaCore::Message::CoreEventType::LoginSuccessed);
+        SendCoreEvent(MetaCore::Message::CoreEventType::LoginSuccessed);
         session->GetRoleList(nullptr);
         const std::string player = PlayerFields(role, account);
         library.Answer("world_get_role_list", 0, Read<Proto::SCRoleListRes>("arrPlayerList{" + player + "}"));
-        library.WorldEvent(
-            static_cast<int32_t>(World::Protocol::Defines::WorldEventType::ENTER_WORLD_SUCCESS),
+        library.SendWorldEvent(
+            World::Protocol::Defines::WorldEventType::ENTER_WORLD_SUCCESS,
             Read<Proto::SCEnterWordSpaceUpd>("msgWorld{msgObject{instanceID{nID:1}}} "
                                              "msgWorldSpace{msgObject{instanceID{nID:2} varPool{}}} "
                                              "msgPlayer{msgPlayer{" +
                                              player + " msgPackItems{} msgTask{} msgTaskActivity{}}}"));
-        Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
-        app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+        SendCoreEvent(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+        CloseLoadingScreen();
         Run(0.5);
     }
     SocialPanel& OpenTalk() {
@@ -84,6 +84,23 @@ protected:
             [] { return bool(UI::UIManager::Instance()->GetPanel("UI/AssistantPanel.prefab")); }));
         Run(0.5);
         return SidePanel::FindOpen()->Owner();
+    }
+    /// Writes secrets in the message to Wu, in the search for friends, in the assistant's panel and in
+    /// toasts.
+    void WriteSecrets() {
+        SocialPanel& panel = OpenTalk();
+        SetTextIn(*panel.talk->field, "secret draft");
+        app.RunFrame(0.01);
+        panel.Back();
+        panel.friendsTab->SetIsOn(true);
+        SetTextIn(*panel.friends->wanted, "secret search");
+        app.RunFrame(0.01);
+        SceneObject& assistant = OpenAssistant();
+        UserPart<Assistant>().Ask("A secret?");
+        SetTextIn(*assistant.Find("Row/Field"), "secret question");
+        // Several toasts wait for their turn.
+        for (int i = 0; i < 5; ++i) UI::Utils::ShowTips("secret " + engine::ToText(i));
+        ASSERT_TRUE(app.RunUntil([] { return bool(engine::Scenes::Get().FindFirst<UI::Tips>()); }));
     }
     /// Returns all texts in the scene, visible or not.
     static Lines AllTexts() {
@@ -114,54 +131,37 @@ protected:
 
 TEST_F(SignOutTest, NextUserSeesNothingOfPreviousUser) {
     const auto containsSecret = Contains(HasSubstr("secret"));
-
-    // Ann leaves secrets in all places where she can write: in a message, in the search for friends, and in
-    // the assistant's panel.
     SignIn("Ann", 5);
-    SocialPanel& annsPanel = OpenTalk();
-    SetTextIn(*annsPanel.talk->field, "secret draft");
-    app.RunFrame(0.01);
-    annsPanel.Back();
-    annsPanel.friendsTab->SetIsOn(true);
-    SetTextIn(*annsPanel.friends->wanted, "secret search");
-    app.RunFrame(0.01);
-    SceneObject& assistantPanel = OpenAssistant();
-    UserPart<Assistant>().Ask("A secret?");
-    SetTextIn(*assistantPanel.Find("Row/Field"), "secret question");
-    UserPart<Assistant>().EnableWakeWord(true);
-    // Several toasts wait for their turn.
-    for (int i = 0; i < 5; ++i) UI::Utils::ShowTips("secret " + engine::ToText(i));
-    ASSERT_TRUE(app.RunUntil([] { return bool(engine::Scenes::Get().FindFirst<UI::Tips>()); }));
+    WriteSecrets();
     EXPECT_THAT(AllTexts(), containsSecret);
+    UserPart<Assistant>().EnableWakeWord(true);
     UserPart<Guide>().Open();
 
     // Ann signs out. Her friends and messages, which the client had requested before, arrive only now.
     MetaEntrance::Login::OnLogout();
-    library.Answer("world_get_friend_list", 0, FriendList());
-    library.Answer("world_get_c2c_record_list", 0, TalkList());
-    library.AnswerAll(0);
+    library.Answer("world_get_friend_list", Success, FriendList());
+    library.Answer("world_get_c2c_record_list", Success, TalkList());
+    library.AnswerAll(Success);
     for (int i = 0; i < 60; ++i) {
         app.RunFrame(0.05);
         EXPECT_THAT(AllTexts(), Not(containsSecret));
     }
     EXPECT_FALSE(UI::UIManager::Instance()->GetPanel("UI/StatusBar.prefab"));
 
-    // Bo signs in, and opens the assistant's panel.
     SignIn("Bo", 6);
     EXPECT_FALSE(Assistant::IsWakeWordEnabled());
     OpenAssistant();
     EXPECT_THAT(AllTexts(), Not(containsSecret));
 
-    // Bo opens the list of chats. It only says that there are none when the server has answered.
-    SocialPanel& bosPanel = OpenTalk();
-    bosPanel.Back();
-    EXPECT_EQ(bosPanel.talks->empty->Text(), "");
-    library.Answer("world_get_c2c_record_list", 0, "");
+    // The list of conversations only says that there are none when the server has answered.
+    SocialPanel& panel = OpenTalk();
+    panel.Back();
+    EXPECT_EQ(panel.talks->empty->Text(), "");
+    library.Answer("world_get_c2c_record_list", Success, "");
     Run(0.5);
-    EXPECT_EQ(bosPanel.talks->empty->Text(), "talk_none");
+    EXPECT_EQ(panel.talks->empty->Text(), "talk_none");
 
-    // Bo opens the list of friends.
-    bosPanel.friendsTab->SetIsOn(true);
+    panel.friendsTab->SetIsOn(true);
     Run(0.5);
     EXPECT_THAT(AllTexts(), Not(containsSecret));
     EXPECT_EQ(UserPart<Talks>().UnreadCount(), 0);
@@ -169,15 +169,15 @@ TEST_F(SignOutTest, NextUserSeesNothingOfPreviousUser) {
 
 TEST_F(SignOutTest, RingingCallIsRefusedAtSignOut) {
     SignIn("Ann", 5);
-    library.Event("world_set_phone_event_callback", 0,
-                  Read<Rtc::Proto::SCMsgPhoneCallUpd>("msgSrcObjID{nID:9}"));
+    library.SendEvent("world_set_phone_event_callback", 0,
+                      Read<Rtc::Proto::SCMsgPhoneCallUpd>("msgSrcObjID{nID:9}"));
     EXPECT_EQ(UserPart<Calls>().CurrentState(), Calls::State::Ringing);
-    TakeCalls();
+    TakeWorldCalls();
 
     MetaEntrance::Login::OnLogout();
 
-    // The caller is 9. The 0 means that the call isn't accepted, and the 2 that it's refused.
-    EXPECT_THAT(TakeCalls(), Contains("world_phone_answer 9 0 2"));
+    // Player 9 has called. The 0 means that the call isn't accepted, and the 2 that it's refused.
+    EXPECT_THAT(TakeWorldCalls(), Contains("world_phone_answer 9 0 2"));
 }
 
 }  // namespace Hotfix

@@ -38,13 +38,15 @@ protected:
         boot->AddComponent<Calls>();
         ChooseRole();
         EnterSpace(1, 2);
-        Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+        SendCoreEvent(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
         library.AnswerAll(0);
     }
     void TearDown() override {
         friends->Uninit();
         PanelTest::TearDown();
     }
+
+    inline static const Partner Wu{.playerId = 9}, Li{.playerId = 10};
 
     /// Opens the panel with the conversation with Wu.
     SocialPanel& OpenTalk() {
@@ -67,7 +69,7 @@ protected:
 
 TEST_F(SocialPanelTest, ConversationFollowsNewMessagesUnlessUserReadsOlderOnes) {
     SocialPanel& panel = OpenTalk();
-    const auto talk = talks->Open({9, ""});
+    const auto talk = talks->Open(Wu);
     engine::ui::ScrollView& view = *panel.talk->column->GetComponent<engine::ui::ScrollView>();
     // Returns the height at which a message is shown; NAN if it isn't.
     const auto heightOf = [&](const std::string& text) {
@@ -76,7 +78,7 @@ TEST_F(SocialPanelTest, ConversationFollowsNewMessagesUnlessUserReadsOlderOnes) 
         return NAN;
     };
 
-    // There are more messages than the panel has room for. A new one takes the place of the last one.
+    // There are more messages than the panel has room for.
     for (uint64_t time = 100; time < 160; ++time) AddMessage(*talk, time);
     Run(1);
     const float lowestPlace = heightOf("159");
@@ -92,18 +94,16 @@ TEST_F(SocialPanelTest, ConversationFollowsNewMessagesUnlessUserReadsOlderOnes) 
     for (const uint64_t time : {161, 99, 98, 162}) AddMessage(*talk, time);
     Run(1);
     EXPECT_NEAR(heightOf("145"), placeOfReadOne, 1);
-    // The new ones are below the visible part, and the old ones in the right order.
-    EXPECT_LT(heightOf("162"), lowestPlace - 1);
-    EXPECT_GT(heightOf("98"), heightOf("99"));
+    EXPECT_LT(heightOf("162"), lowestPlace - 1) << "new messages must be below the visible part";
+    EXPECT_GT(heightOf("98"), heightOf("99")) << "older messages must be above newer ones";
 }
 
 TEST_F(SocialPanelTest, FirstMessageOfDayShowsItsTime) {
     setenv("TZ", "UTC", 1);
     tzset();
     SocialPanel& panel = OpenTalk();
-    const auto talk = talks->Open({9, ""});
-
-    // Four messages within 4 milliseconds. The third one is the first of the year 2024.
+    const auto talk = talks->Open(Wu);
+    // Midnight before the 1st of January 2024, in milliseconds.
     constexpr uint64_t Midnight = 1'704'067'200'000;
     for (const uint64_t time : {Midnight - 2, Midnight - 1, Midnight, Midnight + 1}) AddMessage(*talk, time);
     Run(1);
@@ -117,7 +117,6 @@ TEST_F(SocialPanelTest, FirstMessageOfDayShowsItsTime) {
 // --- Portraits
 
 TEST_F(SocialPanelTest, PortraitIsUpdatedWhenPanelOpensAndMissingOneAfter65Seconds) {
-    // Wu's portrait is one of two pictures, "old" and "new".
     const auto pictures = engine::Asset<engine::ui::SpriteAtlas>::Make();
     const auto heads = MetaCore::AtlasManager::Instance();
     for (const char* name : {"old", "new"}) {
@@ -125,33 +124,31 @@ TEST_F(SocialPanelTest, PortraitIsUpdatedWhenPanelOpensAndMissingOneAfter65Secon
         heads->HeadIconNameSet.insert(name);
     }
     heads->HeadIconAtlas = pictures;
-    const auto setPortrait = [](const std::string& icon) {
+    const auto setWusPortrait = [](const std::string& icon) {
         MetaCore::UserHeadIconTools::UpdateAvartarHeadRes("9", icon);
     };
     constexpr auto Old = R"({"LocalPath":"old"})", New = R"({"LocalPath":"new"})", None = "";
 
-    setPortrait(Old);
+    setWusPortrait(Old);
     SocialPanel& panel = OpenTalk();
     const auto shownPortrait = [&] { return panel.talk->face->picture->Sprite(); };
     EXPECT_EQ(shownPortrait(), pictures->Find("old"));
 
-    // The portrait changes while the panel is closed.
     panel.Close();
-    setPortrait(New);
+    setWusPortrait(New);
     OpenTalk();
     EXPECT_EQ(shownPortrait(), pictures->Find("new"));
 
-    // The portrait is missing when the panel opens. It's there soon after, but the panel keeps the last one
-    // until the next request.
+    // The portrait is missing when the panel opens. So the panel keeps the last one, and asks again later.
     panel.Close();
-    setPortrait(None);
+    setWusPortrait(None);
     OpenTalk();
-    setPortrait(Old);
+    setWusPortrait(Old);
     Run(64);
     EXPECT_EQ(shownPortrait(), pictures->Find("new"));
 
-    // Set it again, because it's only stored for a minute.
-    setPortrait(Old);
+    // The client stores portraits only for a minute, so set it again.
+    setWusPortrait(Old);
     Run(2);
     EXPECT_EQ(shownPortrait(), pictures->Find("old"));
 }
@@ -161,7 +158,7 @@ TEST_F(SocialPanelTest, PortraitIsUpdatedWhenPanelOpensAndMissingOneAfter65Secon
 TEST_F(SocialPanelTest, TextFieldHoldsOneMessageOfGreatestLength) {
     const auto field = OpenTalk().talk->field->GetComponent<engine::ui::InputField>();
     std::string tooLong;
-    for (size_t i = 0; i < Conversation::LongestMessage + 20; ++i) tooLong += "字";
+    for (size_t i = 0; i < 2 * Conversation::LongestMessage; ++i) tooLong += "字";
     field->SetText(tooLong);
     app.RunFrame(0.01);
     EXPECT_EQ(engine::ToCodePoints(field->Text()).size(), Conversation::LongestMessage);
@@ -189,23 +186,23 @@ TEST_F(SocialPanelTest, ReturnKeySendsText) {
     EXPECT_EQ(lines[0]->text->ShownLayout().Text(), U"<b>hi</b>");
 }
 
-TEST_F(SocialPanelTest, UnsentTextSurvivesReconnect) {
+TEST_F(SocialPanelTest, PanelAndUnsentTextStayAfterReconnectInSameSpace) {
     const auto field = OpenTalk().talk->field->GetComponent<engine::ui::InputField>();
     field->SetText("half a li");
     const auto reconnectInto = [&](uint64_t space) {
-        Tell(MetaCore::Message::CoreEventType::Disconnected);
-        Tell(MetaCore::Message::CoreEventType::LoginSuccessed);
+        SendCoreEvent(MetaCore::Message::CoreEventType::Disconnected);
+        SendCoreEvent(MetaCore::Message::CoreEventType::LoginSuccessed);
         EnterSpace(1, space);
-        Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+        SendCoreEvent(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
         Run(0.1);
     };
 
-    // The panel stays open in the same space, 2.
+    // The fixture has entered space 2.
     reconnectInto(2);
     EXPECT_TRUE(SocialPanel::Find());
     EXPECT_EQ(field->Text(), "half a li");
 
-    // Another space has other conversations, so the panel closes.
+    // In another space, the panel is closed, but the text stays as a draft.
     reconnectInto(3);
     EXPECT_FALSE(SocialPanel::Find());
     EXPECT_EQ(field->Text(), "half a li");
@@ -220,16 +217,17 @@ protected:
 TEST_F(HeadsetSocialPanelTest, TooLongMessageLosesItsEnd) {
     const auto field = OpenTalk().talk->field->GetComponent<Telvo::VR::IME::VrInputField>();
     field->ActivateInputField();
-
-    // Type one letter too many, and then another one.
-    for (size_t letters : {Conversation::LongestMessage + 1, size_t(1)}) {
-        while (letters-- > 0) field->ProcessEvent({.character = U'字'});
-        app.RunFrame(0.01);
-    }
+    const auto type = [&](size_t letters) {
+        for (size_t i = 0; i < letters; ++i) field->ProcessEvent({.character = U'字'});
+    };
+    type(Conversation::LongestMessage + 1);
+    app.RunFrame(0.01);
+    type(1);
+    app.RunFrame(0.01);
     EXPECT_EQ(engine::ToCodePoints(field->TextValue()).size(), Conversation::LongestMessage);
 
-    // When the keyboard closes, it adds the letters of an unfinished word to the text field.
-    field->ProcessEvent({.character = U'字'});
+    // The last letter comes in the frame in which the keyboard closes.
+    type(1);
     field->DeactivateInputField();
     app.RunFrame(0.01);
     EXPECT_EQ(engine::ToCodePoints(field->TextValue()).size(), Conversation::LongestMessage);
@@ -256,36 +254,38 @@ protected:
 };
 
 TEST_F(UnfinishedWordTest, LettersStayInTheirConversation) {
-    // Type "n" in the conversation with player 9, and "i" in the one with player 10.
-    TypeLetter(U'n');
-    panel->ShowTalk({10, ""}, "");
+    TypeLetter(U'w');
+    panel->ShowTalk(Li, "");
     EXPECT_EQ(MessageText(), "");
-    TypeLetter(U'i');
+    TypeLetter(U'l');
     panel->Back();
 
-    panel->ShowTalk({9, ""}, "");
-    EXPECT_EQ(MessageText(), "n");
-    panel->ShowTalk({10, ""}, "");
-    EXPECT_EQ(MessageText(), "i");
+    panel->ShowTalk(Wu, "");
+    EXPECT_EQ(MessageText(), "w");
+    panel->ShowTalk(Li, "");
+    EXPECT_EQ(MessageText(), "l");
 }
 
-TEST_F(UnfinishedWordTest, LettersBelongToTheirFieldAndDisappearWhenItIsSent) {
+TEST_F(UnfinishedWordTest, LettersBelongToTheirFieldAndAreSentWithIt) {
     SetTextIn(*panel->talk->field, "i");
     TypeLetter(U'k');
 
-    // The letter belongs to the message, not to the note about a friend.
+    // Reading another field, the note about a friend, doesn't end the word.
     CommitComposition(*panel->person->note);
     EXPECT_EQ(MessageText(), "i");
 
-    // Sending empties the field, and keeps the keyboard open.
+    TakeWorldCalls();
     panel->talk->Send();
+    EXPECT_THAT(TakeWorldCalls(),
+                Contains(testing::AllOf(testing::StartsWith("world_send_c2c_text_message 9 "),
+                                        testing::HasSubstr("k"))));
     app.RunFrame(0.01);
     EXPECT_EQ(MessageText(), "");
-    EXPECT_TRUE(Telvo::VR::IME::Keyboard::VRKeyboard::Instance->IsActive());
+    EXPECT_TRUE(Telvo::VR::IME::Keyboard::VRKeyboard::Instance->IsActive()) << "the keyboard must stay open";
 }
 
 TEST_F(UnfinishedWordTest, LettersAreKeptWhenUserIsBanned) {
-    panel->ShowTalk({0, "square"}, "");
+    panel->ShowTalk({.channelId = "square"}, "");
     TypeLetter(U'b');
 
     // A ban of 60 seconds hides the text field in channels.
@@ -315,31 +315,31 @@ TEST_F(SocialPanelTest, FriendRequestIsAnnouncedByButtonAndAcceptedOnce) {
     // While a request waits, the panel opens with the list of friends, not with that of conversations.
     engine::ui::PointerData click;
     button->OnPointerClick(click);
-    PersonRow* row = nullptr;
+    PersonRow* request = nullptr;
     ASSERT_TRUE(app.RunUntil([&] {
-        const auto panel = SocialPanel::Find();
-        const auto rows =
-            panel ? panel->friends->Owner().GetComponentsBelow<PersonRow>() : std::vector<PersonRow*>();
-        row = rows.empty() ? nullptr : rows.front();
-        return row != nullptr;
+        if (const auto panel = SocialPanel::Find()) {
+            const auto rows = panel->friends->Owner().GetComponentsBelow<PersonRow>();
+            request = rows.empty() ? nullptr : rows.front();
+        }
+        return request != nullptr;
     }));
     EXPECT_FALSE(SocialPanel::Find()->talks->Owner().Active());
-    EXPECT_EQ(row->name->Text(), "Wu");
+    EXPECT_EQ(request->name->Text(), "Wu");
 
     // Clicks in the first half second are ignored: they were meant for what the row showed before.
-    TakeCalls();
-    row->yes->Press();
-    EXPECT_THAT(TakeCalls(), testing::IsEmpty());
+    TakeWorldCalls();
+    request->yes->Press();
+    EXPECT_THAT(TakeWorldCalls(), testing::IsEmpty());
 
-    // The first click of a double click succeeds. The second one fails, because the request is gone, but the
-    // user isn't told: the only toast is the one about the request.
+    // The second click of a double click fails, because the request is gone. The user isn't told: the only
+    // toast is the one about the request.
     Run(0.6);
-    row->yes->Press();
-    row->yes->Press();
-    EXPECT_THAT(TakeCalls(), Contains("world_answer_friend_request 9 1"));
-    library.Answer("world_answer_friend_request", 0);
+    request->yes->Press();
+    request->yes->Press();
+    EXPECT_THAT(TakeWorldCalls(), Contains("world_answer_friend_request 9 1"));
+    library.Answer("world_answer_friend_request", Success);
     SendFriendRequests("");
-    library.Answer("world_answer_friend_request", 1);
+    library.Answer("world_answer_friend_request", Failure);
     EXPECT_THAT(WaitForToasts(), ElementsAre("friend_wants"));
 
     button->OnPointerClick(click);
@@ -353,10 +353,9 @@ TEST_F(SocialPanelTest, FriendsNoteIsShownUntilFriendshipEnds) {
     SocialPanel& panel = OpenTalk();
     EXPECT_EQ(panel.talk->name->Text(), "Boss");
 
-    // The friend takes another name, and then is no friend any more.
-    SendFriends("arrFriends{nRoleID:9 strUserName:'Li' strNote:'Boss'}");
+    SendFriends("arrFriends{nRoleID:9 strUserName:'Wu Wei' strNote:'Boss'}");
     SendFriends("");
-    EXPECT_EQ(panel.talk->name->Text(), "Li");
+    EXPECT_EQ(panel.talk->name->Text(), "Wu Wei");
 }
 
 TEST_F(SocialPanelTest, NoteFromServerIsShownUnlessUserHasEditedIt) {
@@ -371,7 +370,7 @@ TEST_F(SocialPanelTest, NoteFromServerIsShownUnlessUserHasEditedIt) {
 
     // The user clears the field.
     SetTextIn(*panel.person->note, "");
-    sendNote("newest");
+    sendNote("newer");
     sendNote("newest");
     EXPECT_EQ(TextIn(*panel.person->note), "");
 }
@@ -382,20 +381,18 @@ TEST_F(SocialPanelTest, FailedSearchIsRepeatedWhenFriendsChange) {
     panel.friendsTab->SetIsOn(true);
     SetTextIn(*panel.friends->wanted, "Li");
     Run(1);
-
-    // The server can't search. The list is empty, so it has room for the message.
-    library.Answer("world_query_user_info", 3);
+    library.Answer("world_query_user_info", Failure);
     Run(1);
     EXPECT_EQ(panel.friends->empty->Text(), "friend_fails");
 
-    // A friend whose note matches the search is found without the server. The rest is requested again.
-    TakeCalls();
+    // The new friend's note matches the search, so the list isn't empty any more.
+    TakeWorldCalls();
     SendFriends("arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Li'}");
     WaitForToasts();
-    EXPECT_THAT(TakeCalls(), Contains(testing::StartsWith("world_query_user_info")));
+    EXPECT_THAT(TakeWorldCalls(), Contains(testing::StartsWith("world_query_user_info")));
 
-    // That fails, too. The list isn't empty now, so a toast has the message.
-    library.Answer("world_query_user_info", 3);
+    // Therefore, a toast has the message when the search fails again.
+    library.Answer("world_query_user_info", Failure);
     EXPECT_THAT(WaitForToasts(), ElementsAre("friend_fails"));
 }
 
@@ -403,26 +400,23 @@ TEST_F(SocialPanelTest, FailedSearchIsRepeatedWhenFriendsChange) {
 
 TEST_F(SocialPanelTest, PlaybackEndsWhenAnotherConversationOpensOrCallBegins) {
     SocialPanel& panel = OpenTalk();
-    // Plays a voice message, as if the user had tapped it.
-    const auto play = [&] {
+    const auto playVoiceMessage = [&] {
         panel.talk->column->onTapped.Raise(
             std::make_shared<ChatLine>(ChatLine{.voice = "http://127.0.0.1:9/a.wav"}));
         EXPECT_TRUE(panel.talk->column->PlayingLine());
     };
 
-    // The user opens the conversation with another player, from that player's card.
-    play();
-    panel.ShowTalk({10, ""}, "Li");
+    playVoiceMessage();
+    panel.ShowTalk(Li, "Li");
     EXPECT_FALSE(panel.talk->column->PlayingLine());
 
-    // A call begins. The other player would hear the message, too.
-    play();
+    playVoiceMessage();
     BeginCall();
     panel.talk->OnFrame();
     EXPECT_FALSE(panel.talk->column->PlayingLine());
 
-    // During the call, the user decides.
-    play();
+    // The user may play it again during the call.
+    playVoiceMessage();
     panel.talk->OnFrame();
     EXPECT_TRUE(panel.talk->column->PlayingLine());
 }
@@ -433,39 +427,32 @@ TEST_F(SocialPanelTest, RecordingIsDroppedWhenCallBeginsOrAnotherConversationOpe
         {engine::MicrophoneFromClip(engine::Asset<engine::AudioClip>::Make("Voice", Rate, 1, Rate))});
     SocialPanel& panel = OpenTalk();
     const auto button = panel.talk->microphone->GetComponent<engine::ui::PressTrigger>();
-    engine::ui::PointerData finger;
 
-    const std::pair<std::string, size_t> cases[] = {
-        // What happens while the user speaks, and how many messages are sent afterwards.
-        {"nothing", 1},
-        {"another conversation", 0},
-        {"call", 0},
-    };
-    for (const auto& [event, sentMessages] : cases) {
-        // Speak for two seconds.
+    // Records for two seconds until `interrupt` is called. Returns the number of messages that are sent when
+    // the user releases the button.
+    const auto record = [&](const std::function<void()>& interrupt) {
+        engine::ui::PointerData finger;
         button->onDown.Raise(finger);
         for (int i = 0; i < 40; ++i) {
             engine::Microphone::Update(0.05);
             app.RunFrame(0.05);
         }
-
-        if (event == "another conversation") panel.ShowTalk({10, ""}, "Li");
-        // The client knows a call's voice room before the call begins. That alone must not stop the
-        // recording.
-        voice->phoneInfo = {"Call", "C"};
-        if (event == "call") AnswerCall("Accept");
+        interrupt();
         app.RunFrame(0.05);
-
-        TakeCalls();
+        TakeWorldCalls();
         button->onUp.Raise(finger);
-        EXPECT_EQ(TakeCalls().size(), sentMessages) << event;
-    }
+        return TakeWorldCalls().size();
+    };
+    // A call that only rings doesn't stop the recording.
+    EXPECT_EQ(record([&] { voice->phoneInfo = {"Call", "C"}; }), 1u);
+    EXPECT_EQ(record([&] { panel.ShowTalk(Li, "Li"); }), 0u);
+    EXPECT_EQ(record([&] { BeginCall(); }), 0u);
     engine::Microphone::SetDevices({});
 }
 
 // --- Times
 
-TEST(Wording, MessageTimeIsShorterTheNewerItIs) {
+TEST(Wording, OlderMessagesShowMoreOfTheirDate) {
     setenv("TZ", "UTC", 1);
     tzset();
     MetaCore::Localization::LoadCSV("KEY=zh\ntalk_date={0}/{1}\ntalk_date_with_year={0}/{1}/{2}\n");
@@ -474,7 +461,7 @@ TEST(Wording, MessageTimeIsShorterTheNewerItIs) {
     constexpr uint64_t Now = 1'709'388'300'000;
     const struct {
         uint64_t age;
-        const char *text, *exactText;
+        const char *inListOfConversations, *atMessage;
     } cases[] = {
         {0, "talk_just_now", "14:05"},
         {5 * Minute, "14:00", "14:00"},
@@ -484,9 +471,9 @@ TEST(Wording, MessageTimeIsShorterTheNewerItIs) {
         {2 * Day, "2/29", "2/29 14:05"},
         {62 * Day, "2023/12/31", "2023/12/31 14:05"},
     };
-    for (const auto& [age, text, exactText] : cases) {
-        EXPECT_EQ(FormatMessageTime(Now - age, Now), text);
-        EXPECT_EQ(FormatMessageTime(Now - age, Now, /*exact=*/true), exactText);
+    for (const auto& [age, inListOfConversations, atMessage] : cases) {
+        EXPECT_EQ(FormatMessageTime(Now - age, Now), inListOfConversations);
+        EXPECT_EQ(FormatMessageTime(Now - age, Now, /*exact=*/true), atMessage);
     }
 
     // If the device's clock is slow, a message seems to come from the future.

@@ -34,10 +34,10 @@ protected:
         talks = boot->AddComponent<Talks>();
         ChooseRole();
         EnterSpace(1, 2);
-        Tell(Event::EnterWorldSpaceSuccessed);
+        SendCoreEvent(Event::EnterWorldSpaceSuccessed);
         AnswerHistoryRequests();
         library.AnswerAll(0);
-        TakeCalls();
+        TakeWorldCalls();
     }
     void TearDown() override {
         messages->Uninit();
@@ -47,8 +47,6 @@ protected:
 
     // --- The server
 
-    /// Status codes of the server's responses. Any other code is a failure, too.
-    enum Status { Success = 0, Failure = 3 };
     enum Author { Me, Wu };
 
     /// Adds a message to the server's history, but doesn't send it to the client. `pause` is the time since
@@ -65,7 +63,7 @@ protected:
     void SendToClient(size_t index) {
         Proto::SCMsgPushChatMessageUpd push;
         *push.add_messages() = history[index];
-        library.Event("world_set_message_event_callback", 1, push);
+        library.SendEvent("world_set_message_event_callback", 1, push);
     }
     void ReceiveFromWu(const std::string& text) {
         AddToHistory(Wu, text);
@@ -74,7 +72,7 @@ protected:
     /// Answers requests for the message history until there are no more. Keeps all other calls for
     /// TakeOtherCalls().
     void AnswerHistoryRequests() {
-        for (Lines calls = TakeCalls(); !calls.empty(); calls = TakeCalls()) {
+        for (Lines calls = TakeWorldCalls(); !calls.empty(); calls = TakeWorldCalls()) {
             for (const std::string& call : calls) {
                 std::istringstream words(call);
                 std::string name;
@@ -102,6 +100,14 @@ protected:
     void AnswerSentMessage(int32_t status, const std::string& fields = "") {
         library.Answer("world_send_c2c_text_message", status,
                        Read<Proto::BizObject::QELSendChatMessageRes>(fields));
+    }
+
+    void Reconnect() { SendCoreEvent(Event::ReconnectSussess); }
+    /// Signs in after a lost session. The connection breaks once more before the user is in a space.
+    void SignInAgain() {
+        for (const char* event : {Event::LoginSuccessed, Event::Reconnecting, Event::Disconnected,
+                                  Event::LoginSuccessed, Event::EnterWorldSpaceSuccessed})
+            SendCoreEvent(event);
     }
 
     // --- The user
@@ -144,30 +150,28 @@ TEST_F(SocialTest, EachSentMessageGetsItsOwnResult) {
     AddToHistory(Wu, "one");
     const auto talk = OpenTalkWithWu();
 
-    // Two messages become the same line of text. The third one has only whitespace, so it isn't sent.
+    // These two become the same line of text. The third one has only white space, so it isn't sent.
     talk->Send(" two\nlines ");
     talk->Send("two lines");
     talk->Send(" \n\u3000 ");
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "two lines (sending)", "two lines (sending)"));
     const auto firstLine = talk->GetLines()[1];
 
-    // The server has the first message. Before its response, a message from Wu arrives.
+    // Before the response to the first message, one from Wu arrives.
     AddToHistory(Me, "two lines");
     ReceiveFromWu("three");
     AnswerSentMessage(Success);
     AnswerHistoryRequests();
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "two lines", "two lines (sending)", "three"));
-    // The panel recognises a line by its object, so that must stay the same.
-    EXPECT_EQ(talk->GetLines()[1], firstLine);
+    EXPECT_EQ(talk->GetLines()[1], firstLine) << "the panel recognises a line by its object";
 
-    // The server refuses the second message because of its words.
     AnswerSentMessage(Success, "isSensitive:true");
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "two lines", "two lines (refused)", "three"));
 
-    // Then the server bans the user.
-    talk->Send("banned");
+    talk->Send("four");
     AnswerSentMessage(Proto::MessageUserAlreadyNoSpeaking);
-    EXPECT_EQ(talk->GetLines().back()->state, ChatLine::State::Banned);
+    EXPECT_THAT(Texts(*talk),
+                ElementsAre("one", "two lines", "two lines (refused)", "three", "four (banned)"));
 }
 
 // --- Scrolling
@@ -179,69 +183,67 @@ TEST_F(SocialTest, ScrollingLeavesNoGapsAndSendingReturnsToNewestMessages) {
     const auto talk = OpenTalkWithWu();
     EXPECT_EQ(talk->GetLines().size(), Conversation::PageSize);
 
-    // Loads 20 pages in one direction, while new messages arrive. These are only loaded when the user scrolls
-    // down to them. Checks after each page that no message is missing between the loaded ones.
-    const auto scroll = [&](void (Conversation::*loadPage)()) {
-        for (int i = 0; i < 20; ++i) {
-            ((*talk).*loadPage)();
+    // Loads 20 pages, while new messages arrive. Checks after each page that the loaded messages have no gap:
+    // their ids count up.
+    const auto scroll = [&](const std::function<void()>& loadPage) {
+        for (int page = 0; page < 20; ++page) {
+            loadPage();
             AnswerHistoryRequests();
-
             const auto& lines = talk->GetLines();
             EXPECT_LE(lines.size(), Conversation::MaxLines);
             for (size_t line = 1; line < lines.size(); ++line)
                 ASSERT_EQ(lines[line]->id, lines[line - 1]->id + 1);
-
-            if (i % 5 == 0) ReceiveFromWu("new");
+            if (page % 5 == 0) ReceiveFromWu("new");
         }
     };
-    scroll(&Conversation::LoadOlder);
+    const auto scrollUp = [&] { scroll([&] { talk->LoadOlder(); }); };
+    const auto scrollDown = [&] { scroll([&] { talk->LoadNewer(); }); };
+
+    scrollUp();
     EXPECT_EQ(talk->GetLines().front()->text, "0");
     EXPECT_FALSE(talk->IsAtNewest());
-    scroll(&Conversation::LoadNewer);
+    scrollDown();
     EXPECT_TRUE(talk->IsAtNewest());
     EXPECT_EQ(talk->GetLines().back()->id, history.back().id());
 
-    // The user scrolls up again, sends a message, and begins another one.
-    scroll(&Conversation::LoadOlder);
+    scrollUp();
     talk->Send("mine");
-    talk->draft = "half";
     AnswerHistoryRequests();
     EXPECT_TRUE(talk->IsAtNewest());
     EXPECT_EQ(talk->GetLines().back()->text, "mine");
-    AnswerSentMessage(Failure);
 }
 
 // --- Reconnecting
 
 TEST_F(SocialTest, ReconnectShowsWhichMessagesHaveArrived) {
-    // The connection breaks while the user sends two messages. The server has only got the first one, but the
-    // client can't know that. It also misses a message from Wu.
     AddToHistory(Wu, "one");
     auto talk = OpenTalkWithWu();
     talk->MarkRead();
+
+    // The connection breaks while the user sends two messages. The server has got the first one, but the
+    // client doesn't know that. It also misses a message from Wu.
     talk->Send("arrives");
     talk->Send("fails");
     AnswerSentMessage(Failure);
     AnswerSentMessage(Failure);
     AddToHistory(Me, "arrives");
     AddToHistory(Wu, "missed");
+    const size_t missed = history.size() - 1;
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives (failed)", "fails (failed)"));
 
-    // The failed messages stay, even if the user opens another conversation.
+    // The user opens another conversation. The failed messages must survive that.
     talk = nullptr;
     talks->Open({8, ""});
 
-    // After the reconnect, the server may send a new message before the missed one, and the missed one twice.
+    // The server sends a new message first, and then twice the missed one: as new, and in the history.
     TakeOtherCalls();
-    Tell(Event::ReconnectSussess);
+    Reconnect();
     ReceiveFromWu("new");
     EXPECT_THAT(TakeOtherCalls(), testing::Contains("world_pull_c2c_offline_message"));
-    const size_t missed = 2;
     SendToClient(missed);
     talk = OpenTalkWithWu();
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives", "fails (failed)", "missed", "new"));
 
-    // The user sends the failed message again. It moves to the end.
     talk->SendAgain(talk->GetLines()[2]);
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "arrives", "missed", "new", "fails (sending)"));
     AddToHistory(Me, "fails");
@@ -254,14 +256,13 @@ TEST_F(SocialTest, ScrollingLoadsMessagesMissedDuringLongInterruption) {
     AddToHistory(Wu, "one");
     const auto talk = OpenTalkWithWu();
 
-    // The user has missed more than a page, which has 50 messages.
-    for (int i = 0; i < 100; ++i) AddToHistory(Wu, engine::ToText(i));
-    Tell(Event::ReconnectSussess);
+    for (size_t i = 0; i < 2 * Conversation::PageSize; ++i) AddToHistory(Wu, "missed");
+    Reconnect();
     ReceiveFromWu("last");
     AnswerHistoryRequests();
     EXPECT_EQ(talk->GetLines().size(), Conversation::PageSize);
 
-    for (int i = 0; i < 3; ++i) {
+    for (int page = 0; page < 3; ++page) {
         talk->LoadOlder();
         AnswerHistoryRequests();
     }
@@ -271,58 +272,56 @@ TEST_F(SocialTest, ScrollingLoadsMessagesMissedDuringLongInterruption) {
 TEST_F(SocialTest, ReconnectUpdatesLastMessageOfChannel) {
     // The list of conversations shows the last message of each.
     for (const char* last : {"before", "meanwhile"}) {
-        Tell(Event::ReconnectSussess);
+        Reconnect();
         library.Answer("world_get_channel_list", Success,
                        Read<Proto::SCMsgPullChannelListRes>("channels{channelID:'world' name:'World'}"));
-        AddToHistory(Wu, last);
-        history.back().set_type(Proto::EnumMessageType_Channel);
-        history.back().set_tochannelid("world");
-        Proto::SCMsgPushChatMessageUpd newest;
-        *newest.add_messages() = history.back();
-        library.Answer("world_get_channel_history_message", Success, newest);
+        library.Answer("world_get_channel_history_message", Success,
+                       Read<Proto::SCMsgPushChatMessageUpd>(engine::Format(
+                           "messages{{id:{0} timestamp:{0} type:EnumMessageType_Channel toChannelID:'world' "
+                           "contentType:EnumMessageContentType_Text simpleText:'{1}'}}",
+                           ++library.timestamp, last)));
 
         EXPECT_EQ(talks->List().front()->last->text, last);
     }
 }
 
 TEST_F(SocialTest, ReconnectShowsWhichVoiceMessageHasArrived) {
-    // Three voice messages fail. They have 16000 samples a second, so they last 1.875, 3.75 and 4 seconds.
     const auto talk = OpenTalkWithWu();
-    for (const size_t samples : {30'000, 60'000, 64'000}) {
-        talk->SendVoice(std::vector<int16_t>(samples, 1000));
+    constexpr int SamplesPerSecond = 16'000;
+    for (const double seconds : {2.0, 3.5, 4.0}) {
+        talk->SendVoice(std::vector<int16_t>(size_t(seconds * SamplesPerSecond), 1000));
         library.Answer("world_send_c2c_voice_message", Failure, Proto::BizObject::QELSendChatMessageRes());
     }
 
-    // The server has got one of them. It tells only the duration, rounded up to 4 seconds. That fits the last
-    // two.
+    // The server has got one of them. It tells only the duration, rounded up to 4 seconds.
     AddToHistory(Me, "http://world/voices/a.wav");
     history.back().set_contenttype(Proto::EnumMessageContentType_Voice);
     history.back().set_richtext("4");
-    Tell(Event::ReconnectSussess);
+    Reconnect();
     AnswerHistoryRequests();
 
-    // The client takes it for the later one.
+    // Of the two that fit, the client takes it for the later one.
     EXPECT_EQ(talk->GetLines().size(), 3);
     std::map<float, ChatLine::State> statesByDuration;
     for (const auto& line : talk->GetLines()) statesByDuration[line->seconds] = line->state;
     EXPECT_THAT(statesByDuration,
-                ElementsAre(Pair(1.875f, ChatLine::State::Failed), Pair(3.75f, ChatLine::State::Failed),
+                ElementsAre(Pair(2, ChatLine::State::Failed), Pair(3.5f, ChatLine::State::Failed),
                             Pair(4, ChatLine::State::Sent)));
 }
 
 // --- Unread messages
 
 TEST_F(SocialTest, ManyNewMessagesCauseOneToastAndAreCountedOnce) {
-    // 100 messages arrive within half a second.
+    // 100 messages arrive within half a second. Tags and placeholders in their text are shown as they are.
     for (int i = 0; i < 100; ++i) {
-        ReceiveFromWu("<color=#FF0000>hello</color> {0}");
+        ReceiveFromWu("<b>hello</b> {0}");
         if (i % 10 == 0) app.RunFrame(0.05);
     }
-    EXPECT_THAT(WaitForToasts(), ElementsAre("Wu:<color=#FF0000>hello</color> {0}"));
+    EXPECT_THAT(WaitForToasts(), ElementsAre("Wu:<b>hello</b> {0}"));
 
-    // After a reconnect, the server sends unread messages again. They aren't new.
+    // The server may send an unread message again. By now, another toast would be allowed.
     Run(3);
-    SendToClient(99);
+    SendToClient(/*index=*/99);
     EXPECT_THAT(WaitForToasts(), IsEmpty());
     EXPECT_EQ(talks->UnreadCount(), 100);
     ASSERT_EQ(talks->List().size(), 1u);
@@ -331,12 +330,8 @@ TEST_F(SocialTest, ManyNewMessagesCauseOneToastAndAreCountedOnce) {
 
 TEST_F(SocialTest, VisibleConversationIsMarkedReadOnceAndCausesNoToast) {
     ReceiveFromWu("hello");
-    // Another toast about Wu would only appear after a pause of 2 seconds.
-    WaitForToasts();
-    Run(3);
-
     const auto talk = OpenTalkWithWu();
-    talks->SetVisibleTalk(talk->partner);
+    talks->SetShownPartner(talk->partner);
     EXPECT_EQ(talks->UnreadCount(), 1);
     TakeOtherCalls();
     talk->MarkRead();
@@ -346,15 +341,18 @@ TEST_F(SocialTest, VisibleConversationIsMarkedReadOnceAndCausesNoToast) {
     EXPECT_THAT(TakeOtherCalls(), ElementsAre(readMark));
     EXPECT_EQ(talks->UnreadCount(), 0);
 
+    // Wait until another toast about Wu is allowed.
+    WaitForToasts();
+    Run(3);
     ReceiveFromWu("seen");
     EXPECT_THAT(WaitForToasts(), IsEmpty());
 
-    // The call that marks messages as read may have been lost, so the client repeats it after a reconnect.
-    Tell(Event::ReconnectSussess);
+    // The connection may have broken before the server got the call, so the client repeats it.
+    Reconnect();
     EXPECT_THAT(TakeOtherCalls(), testing::Contains(readMark));
 }
 
-TEST_F(SocialTest, FriendsMessagesAndSettingsSurviveLostSession) {
+TEST_F(SocialTest, FriendsAndMessagesSurviveLostSession) {
     SendFriends("arrFriends{nRoleID:9 strUserName:'Wu'}");
     AddToHistory(Wu, "one");
     auto talk = OpenTalkWithWu();
@@ -363,40 +361,40 @@ TEST_F(SocialTest, FriendsMessagesAndSettingsSurviveLostSession) {
     talk->draft = "half";
     talk = nullptr;
 
-    // The session is lost. Before the user signs in again, they choose to get no more friend requests.
-    Tell(Event::Disconnected);
+    // AccountLeft makes the client's services delete all data of the account.
+    SendCoreEvent(Event::Disconnected);
     EXPECT_TRUE(contacts->FindFriend(9));
     World::AccountLeft.Raise();
-    contacts->SetFriendPolicy(Contacts::FriendPolicy::Nobody);
-    TakeOtherCalls();
 
-    // The connection breaks once more while the client signs in. The next list of friends hasn't arrived yet.
-    for (const char* event : {Event::LoginSuccessed, Event::Reconnecting, Event::Disconnected,
-                              Event::LoginSuccessed, Event::EnterWorldSpaceSuccessed})
-        Tell(event);
-    EXPECT_TRUE(contacts->FindFriend(9));
-    EXPECT_THAT(TakeOtherCalls(), testing::Contains("world_set_friend_private_refuse"));
+    SignInAgain();
+    EXPECT_TRUE(contacts->FindFriend(9)) << "the next list of friends hasn't arrived yet";
     talk = OpenTalkWithWu();
     EXPECT_THAT(Texts(*talk), ElementsAre("one", "fails (failed)"));
     EXPECT_EQ(talk->draft, "half");
-
-    // During the next interruption, the user may change the setting on another device. So the client mustn't
-    // send its own value again.
-    for (const char* event :
-         {Event::Reconnecting, Event::Disconnected, Event::LoginSuccessed, Event::EnterWorldSpaceSuccessed})
-        Tell(event);
-    EXPECT_THAT(TakeOtherCalls(), testing::Not(testing::Contains("world_set_friend_private_refuse")));
 }
 
 // --- Friends
 
 using Relation = Contacts::Relation;
 
-TEST_F(SocialTest, FriendPolicyIsReadAfterReconnectIfItWasMissing) {
-    // The connection broke before the client had got the user's setting for friend requests.
+TEST_F(SocialTest, FriendPolicyIsReadFromServerUnlessUserHasChangedItOffline) {
+    // The client hadn't got the setting before the connection broke.
     library.values["world_get_current_friend_private_setting"] = "refuse";
-    Tell(Event::ReconnectSussess);
+    Reconnect();
     EXPECT_EQ(contacts->GetFriendPolicy(), Contacts::FriendPolicy::Nobody);
+
+    SendCoreEvent(Event::Disconnected);
+    contacts->SetFriendPolicy(Contacts::FriendPolicy::Everybody);
+    TakeOtherCalls();
+    SignInAgain();
+    constexpr auto AllowEverybody = "world_set_friend_private_no_verify";
+    EXPECT_THAT(TakeOtherCalls(), testing::Contains(AllowEverybody));
+
+    // During the next interruption, the user may change the setting on another device.
+    SendCoreEvent(Event::Reconnecting);
+    SendCoreEvent(Event::Disconnected);
+    SignInAgain();
+    EXPECT_THAT(TakeOtherCalls(), testing::Not(testing::Contains(AllowEverybody)));
 }
 
 TEST_F(SocialTest, FailedFriendRequestIsExplainedAndCanBeRepeated) {
@@ -413,32 +411,32 @@ TEST_F(SocialTest, FailedFriendRequestIsExplainedAndCanBeRepeated) {
     contacts->SendRequest(9, "Wu");
     library.Answer("world_send_friend_request", Proto::FriendDestListLimit);
 
-    // The request arrives, but Wu refuses it.
+    // Wu gets the request, but refuses it.
     contacts->SendRequest(9, "Wu");
     library.Answer("world_send_friend_request", Success);
     EXPECT_EQ(contacts->RelationTo(9), Relation::RequestSent);
-    library.Event("world_set_friend_event_callback", 1,
-                  Read<Proto::SCMsgFriendApplyResponseUpd>("nApplyRoleID:9"));
+    constexpr int32_t RequestAnswered = 1;
+    library.SendEvent("world_set_friend_event_callback", RequestAnswered,
+                      Read<Proto::SCMsgFriendApplyResponseUpd>("nApplyRoleID:9 bAccept:false"));
     EXPECT_EQ(contacts->RelationTo(9), Relation::Stranger);
 
-    // One toast for each of the four requests.
     EXPECT_THAT(WaitForToasts(),
                 ElementsAre("friend_fails", "<b>Wu</b>-closed", "friend_full", "Wu-refuses"));
 }
 
 TEST_F(SocialTest, RequestToPlayerWhoHasAskedAcceptsTheirs) {
-    // Wu and Li want to be the user's friends. The latest request is the first in the list.
+    // The latest request is the first in the list.
     SendFriendRequests(
         "arrApplys{nRoleID:9 strUserName:'Wu' nUnixStamp:1}"
         "arrApplys{nRoleID:8 strUserName:'Li' nUnixStamp:2}");
     EXPECT_EQ(contacts->Requests().front()->UserName, "Li");
 
-    // The 1 means that the request is accepted.
-    TakeCalls();
+    TakeWorldCalls();
     contacts->SendRequest(9, "Wu");
-    EXPECT_THAT(TakeCalls(), ElementsAre("world_answer_friend_request 9 1"));
+    constexpr auto AcceptWu = "world_answer_friend_request 9 1";
+    EXPECT_THAT(TakeWorldCalls(), ElementsAre(AcceptWu));
 
-    // Wu is a friend now, so only Li's request is left.
+    // Now Wu is a friend, so only Li's request is left.
     SendFriends("arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Boss'}");
     EXPECT_EQ(contacts->RelationTo(9), Relation::Friend);
     EXPECT_EQ(contacts->DisplayName(9), "Boss");
@@ -446,25 +444,23 @@ TEST_F(SocialTest, RequestToPlayerWhoHasAskedAcceptsTheirs) {
 }
 
 TEST_F(SocialTest, FriendsAreListedOnlineFirstUnlessSpaceHidesThem) {
-    // Both friends are offline, so their names decide.
-    SendFriends(
-        "arrFriends{nRoleID:7 strUserName:'Al'}"
-        "arrFriends{nRoleID:9 strUserName:'Wu' strNote:'Boss'}");
-    EXPECT_EQ(contacts->Friends().front()->RoleId, 7u);
+    // Both friends are offline, so they're sorted by name.
+    SendFriends("arrFriends{nRoleID:7 strUserName:'Al'} arrFriends{nRoleID:9 strUserName:'Wu'}");
+    EXPECT_EQ(contacts->Friends().front()->UserName, "Al");
 
-    // Wu comes online.
-    library.Event("world_set_friend_event_callback", 5,
-                  Read<Proto::SCMsgRoleOnOrOffLineUpd>("arr_online_roleid:9"));
-    EXPECT_EQ(contacts->Friends().front()->RoleId, 9u);
+    constexpr int32_t PresenceChanged = 5;
+    library.SendEvent("world_set_friend_event_callback", PresenceChanged,
+                      Read<Proto::SCMsgRoleOnOrOffLineUpd>("arr_online_roleid:9"));
+    EXPECT_EQ(contacts->Friends().front()->UserName, "Wu");
 
     // The user visits a space that hides friends, and then one that doesn't.
     auto& space = MetaCore::GlobalData::Instance().CurSpaceConfig;
     space = std::make_shared<MetaCore::SpaceConfig>();
     space->friend_.show = false;
-    Tell(Event::EnterWorldSpaceSuccessed);
+    SendCoreEvent(Event::EnterWorldSpaceSuccessed);
     EXPECT_THAT(contacts->Friends(), IsEmpty());
     space = nullptr;
-    Tell(Event::EnterWorldSpaceSuccessed);
+    SendCoreEvent(Event::EnterWorldSpaceSuccessed);
     EXPECT_EQ(contacts->Friends().size(), 2u);
 }
 

@@ -7,21 +7,25 @@ namespace Hotfix {
 
 using engine::Vector3;
 
+/// Begins to load the status bar as a panel.
+static void InitStatusBar(SpacePanel& panel) {
+    // Any component can be the owner of a panel.
+    SceneObject* owner = SceneObject::Create("Owner");
+    panel.Init(*owner->AddComponent<engine::AudioSource>(), "UI/StatusBar.prefab", [](SceneObject&) {});
+}
+
 using SpacePanelTest = PanelTest;
 
 TEST_F(SpacePanelTest, PanelLoadsBehindLoadingScreenAndAppearsAfterIt) {
-    SceneObject* owner = SceneObject::Create("Owner");
     SpacePanel panel;
-    panel.Init(*owner->AddComponent<engine::AudioSource>(), "UI/StatusBar.prefab", [](SceneObject&) {});
+    InitStatusBar(panel);
 
-    // The user is on the way into a space.
-    const auto event = std::make_shared<Message::CoreEvent>();
-    event->type = Message::CoreEventType::EnterSpace;
-    app.bus.Post(Message::Type::CoreEvent, event);
+    // A loading screen covers the way into a space.
+    MetaCore::GlobalData::SendCoreEvent(Message::CoreEventType::EnterSpace, {}, /*global=*/true);
     ASSERT_TRUE(app.RunUntil([&] { return static_cast<bool>(panel.Object()); }));
     EXPECT_FALSE(panel.Object()->Active());
 
-    app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+    CloseLoadingScreen();
     EXPECT_TRUE(panel.Object()->Active());
 }
 
@@ -39,12 +43,6 @@ protected:
         return Distance(head->Transform().Position() + head->Transform().Forward() * UI::UIManager::UI_FAR,
                         Views().Transform().Position());
     }
-    static SceneObject* OpenWindow() {
-        SceneObject* window = SceneObject::Create("Window", nullptr, true);
-        window->AddComponent<UI::BaseUI>()->uiMode = UI::Protocol::UIMode::Window;
-        Views().Open(window);
-        return window;
-    }
     /// Returns whether a button can be seen. `path` begins with the name of its panel.
     static bool IsShown(const char* path) { return bool(engine::Scenes::Get().Find(path)); }
 
@@ -52,19 +50,18 @@ protected:
 };
 
 TEST_F(HeadsetPanelTest, UiMovesToUserUnlessWindowIsOpen) {
-    SceneObject* owner = SceneObject::Create("Owner");
     SpacePanel panel;
-    panel.Init(*owner->AddComponent<engine::AudioSource>(), "UI/StatusBar.prefab", [](SceneObject&) {});
-    app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+    InitStatusBar(panel);
+    CloseLoadingScreen();
     ASSERT_TRUE(app.RunUntil([&] { return panel.Object() && panel.Object()->Active(); }));
 
-    // The user turns the head by 20 degrees. The UI doesn't follow such a small movement by itself.
+    // The UI doesn't follow such a small turn of the head by itself.
     head->Transform().SetRotation(engine::Quaternion::Euler({0, 20, 0}));
     EXPECT_GT(DistanceFromView(), 1);
     panel.MoveToUser();
     EXPECT_LT(DistanceFromView(), 0.01f);
 
-    // A window stays where it is, so that the user can step up to it.
+    // With a window, it stays where it is, so that the user can step up to it.
     OpenWindow();
     head->Transform().SetPosition({0, 0, 1.5f});
     panel.MoveToUser();
@@ -76,7 +73,7 @@ TEST_F(HeadsetPanelTest, OpenWindowHidesButtonsThatOpenOtherPanels) {
     module->AddComponent<Guide>();
     module->AddComponent<Menu>();
     module->AddComponent<VoiceBar>();
-    app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+    CloseLoadingScreen();
     // These open panels, which would appear behind the window.
     constexpr auto MenuButton = "StatusBar/TopRight/Menu", SocialButton = "VoiceBar/Corner/Social";
     // These only switch something on or off.

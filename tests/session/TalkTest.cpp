@@ -17,6 +17,13 @@ using testing::IsEmpty;
 using testing::Not;
 using State = Calls::State;
 
+/// The call of the voice library with which the client joins a call's room: the room "C" with the token "K",
+/// as player 5. Because of the 1, this doesn't mute the microphone.
+constexpr const char* StartCallRoom = "phoneroom_start K C 5 1";
+/// The calls of the world library that answer Ann. The last two numbers are whether the user accepts, and
+/// the answer: 1 for "accepted", 3 for "not in time".
+constexpr const char *AcceptAnn = "world_phone_answer 9 1 1", *MissAnn = "world_phone_answer 9 0 3";
+
 /// A space on a phone, in which Ann stands near the user. Her id is 9. Before each test, there is no call, no
 /// card is open, and no microphone is connected. The user has joined the space's voice room.
 class TalkTest : public PanelTest {
@@ -37,7 +44,7 @@ protected:
         calls = boot->AddComponent<Calls>();
         boot->AddComponent<VoiceBar>();
         SendNearby("arrAddOrUpdObjs{msgPlayer{" + PlayerFields(9, "Ann") + "}}");
-        Join();
+        JoinNearRoom();
     }
     void TearDown() override {
         engine::Microphone::SetDevices({});
@@ -58,13 +65,12 @@ protected:
 
     // --- Calls
 
-    /// Ann calls the user.
-    void Ring() {
-        library.Event("world_set_phone_event_callback", 0,
-                      Read<Rtc::Proto::SCMsgPhoneCallUpd>("msgSrcObjID{nID:9}"));
+    void AnnCallsUser() {
+        library.SendEvent("world_set_phone_event_callback", 0,
+                          Read<Rtc::Proto::SCMsgPhoneCallUpd>("msgSrcObjID{nID:9}"));
     }
-    void RingAndWaitForCard() {
-        Ring();
+    void AnnCallsUserAndCardOpens() {
+        AnnCallsUser();
         ASSERT_TRUE(
             app.RunUntil([] { return bool(UI::UIManager::Instance()->GetPanel("UI/PersonCard.prefab")); }));
         WaitUntilCardReacts();
@@ -73,10 +79,17 @@ protected:
         TapAnn();
         PressOnCard("Call");
     }
-    /// Ann hangs up.
+    /// Ann accepts the user's call. The server tells its voice room, "C" with the token "K".
+    void AnnAccepts() {
+        library.Answer("world_phone_call", Success,
+                       Read<Rtc::Proto::SCMsgPhoneCallRes>("roomName:'C' chatToken:'K'"));
+        AnswerCall("Accept");
+    }
+    /// The client joins a call's voice room two seconds after the call has begun.
+    void WaitUntilRoomIsJoined() { Run(2.1); }
     void AnnHangsUp() {
-        library.Event("world_set_phone_event_callback", 2,
-                      Read<Rtc::Proto::SCMsgPhoneHungUpUpd>("msgHungUpObjID{nID:9}"));
+        library.SendEvent("world_set_phone_event_callback", 2,
+                          Read<Rtc::Proto::SCMsgPhoneHungUpUpd>("msgHungUpObjID{nID:9}"));
     }
     void AnnLeavesSpace() { SendNearby("arrDelIDs{nID:9 eType:Player}"); }
 
@@ -94,13 +107,11 @@ TEST_F(TalkTest, TappedPlayerCanBeMuted) {
 }
 
 TEST_F(TalkTest, CardClosesWhenUserOrPlayerLeaves) {
-    // The user enters another space.
     TapAnn();
     EXPECT_EQ(calls->CurrentState(), State::ShowingPlayer);
-    Tell(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
+    SendCoreEvent(MetaCore::Message::CoreEventType::EnterWorldSpaceSuccessed);
     EXPECT_EQ(calls->CurrentState(), State::Closed);
 
-    // Ann leaves.
     TapAnn();
     EXPECT_EQ(calls->CurrentState(), State::ShowingPlayer);
     AnnLeavesSpace();
@@ -108,9 +119,8 @@ TEST_F(TalkTest, CardClosesWhenUserOrPlayerLeaves) {
     EXPECT_EQ(calls->CurrentState(), State::Closed);
 }
 
-TEST_F(TalkTest, TapReachesWhatIsInFrontButPassesPlayersDuringCall) {
-    // Ann and a board that can be tapped are both in the middle of the screen. The board is 6 m away from the
-    // camera.
+TEST_F(TalkTest, TapReachesNearestObjectButPassesThroughPlayersDuringCall) {
+    // Ann and a board are both in the middle of the screen. The board is 6 m away from the camera.
     head->AddComponent<engine::Camera>();
     const auto camera = rig->AddComponent<MetaCore::PlayerThirdCamera>()->GetThirdCamera();
     rig->AddComponent<Telvo::VR::Vask::PlayerThirdCamera>();
@@ -127,28 +137,24 @@ TEST_F(TalkTest, TapReachesWhatIsInFrontButPassesPlayersDuringCall) {
         ann->Transform().SetPosition(sight.origin + sight.direction * metres - engine::Vector3{0, 0.9f, 0});
         app.RunFrame();
         for (const auto phase : {engine::ui::TouchPhase::Began, engine::ui::TouchPhase::Ended}) {
-            engine::Input::Get().Touch(3, phase, middle);
+            engine::Input::Get().Touch(/*finger=*/3, phase, middle);
             Run(0.1);
         }
     };
 
-    // Ann is in front of the board.
     tapWithAnnAt(3);
     EXPECT_EQ(calls->CurrentState(), State::ShowingPlayer);
     EXPECT_EQ(tapsOnBoard, 0);
     PressOnCard("Close");
 
-    // Ann is behind the board.
     tapWithAnnAt(9);
     EXPECT_EQ(calls->CurrentState(), State::Closed);
     EXPECT_EQ(tapsOnBoard, 1);
 
-    // During a call, no other card can open, so the tap goes through Ann.
     calls->CallPlayer(9, "Ann");
     tapWithAnnAt(3);
     EXPECT_EQ(tapsOnBoard, 2);
 
-    // After the call, it reaches her again.
     WaitUntilCardReacts();
     PressOnCard("HangUp");
     tapWithAnnAt(3);
@@ -158,15 +164,13 @@ TEST_F(TalkTest, TapReachesWhatIsInFrontButPassesPlayersDuringCall) {
 
 // --- Calling somebody
 
-TEST_F(TalkTest, MutualCallsAreConnectedWithoutAnswer) {
+TEST_F(TalkTest, CallsInBothDirectionsBecomeOneWithoutAnswer) {
     CallAnnFromCard();
-    EXPECT_THAT(TakeCalls(), Contains("world_phone_call 9"));
-
-    // Ann calls the user at the same moment. The server merges the two calls into one.
-    Ring();
-    EXPECT_THAT(TakeCalls(), IsEmpty());
-    library.Answer("world_phone_call", 0, Read<Rtc::Proto::SCMsgPhoneCallRes>("roomName:'C' chatToken:'K'"));
-    AnswerCall("Accept");
+    EXPECT_THAT(TakeWorldCalls(), Contains("world_phone_call 9"));
+    // The server makes one call of both, so the client doesn't answer hers.
+    AnnCallsUser();
+    EXPECT_THAT(TakeWorldCalls(), IsEmpty());
+    AnnAccepts();
     EXPECT_EQ(calls->CurrentState(), State::Talking);
 }
 
@@ -183,170 +187,161 @@ TEST_F(TalkTest, LateResponseToEarlierCallDoesntEndNewOne) {
     PressOnCard("HangUp");
     CallAnnFromCard();
 
-    // The server refuses the first call, and then the second one.
-    library.Answer("world_phone_call", 3);
+    // The first response belongs to the first call.
+    library.Answer("world_phone_call", Failure);
     EXPECT_EQ(calls->CurrentState(), State::Calling);
-    library.Answer("world_phone_call", 3);
+    library.Answer("world_phone_call", Failure);
     EXPECT_EQ(calls->CurrentState(), State::Closed);
 }
 
-/// Ann has just accepted the user's call. The client joins the call's voice room two seconds later: room "C",
-/// with the token "K".
+/// Ann has just accepted the user's call. The client hasn't joined the call's voice room yet.
 class RunningCallTest : public TalkTest {
 protected:
     void SetUp() override {
         CallAnnFromCard();
-        library.Answer("world_phone_call", 0,
-                       Read<Rtc::Proto::SCMsgPhoneCallRes>("roomName:'C' chatToken:'K'"));
-        AnswerCall("Accept");
+        AnnAccepts();
         ASSERT_EQ(calls->CurrentState(), State::Talking);
-        TakeCalls();
+        TakeWorldCalls();
     }
+
+    /// Arguments for RtcClient, which has separate settings for the call and for the space.
+    static constexpr bool InCall = true, InSpace = false;
 };
 
 TEST_F(RunningCallTest, MicrophoneButtonAppliesToCallBeforeItsRoomIsJoined) {
     ConnectMicrophone();
-    app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true);
+    CloseLoadingScreen();
+    // The client looks for microphones once a second.
     Run(1.1);
-
-    // The microphone is on for the call, and off for the space. Now it's off for both.
     Press("UI/VoiceBar.prefab", "Corner/Microphone");
-    EXPECT_FALSE(voice->GetMicrophoneEnable(/*isPhone=*/false));
-    EXPECT_FALSE(voice->GetMicrophoneEnable(/*isPhone=*/true));
+    EXPECT_FALSE(voice->GetMicrophoneEnable(InCall));
+    EXPECT_FALSE(voice->GetMicrophoneEnable(InSpace));
 
-    Run(2.1);
-    EXPECT_THAT(TakeRoomCalls(),
-                testing::IsSupersetOf({"phoneroom_start K C 5 1", "phoneroom_mute_microphone 1"}));
+    WaitUntilRoomIsJoined();
+    EXPECT_THAT(TakeRoomCalls(), testing::IsSupersetOf({StartCallRoom, "phoneroom_mute_microphone 1"}));
 }
 
 TEST_F(RunningCallTest, NextCallIsPossibleOnlyAfterHangingUp) {
     calls->CallPlayer(10, "Bo");
-    EXPECT_THAT(TakeCalls(), Not(Contains("world_phone_call 10")));
-    Run(2.1);
-    TakeRoomCalls();
+    EXPECT_THAT(TakeWorldCalls(), Not(Contains("world_phone_call 10")));
 
+    WaitUntilRoomIsJoined();
+    TakeRoomCalls();
     PressOnCard("HangUp");
-    EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
+    EXPECT_THAT(TakeWorldCalls(), Contains("world_phone_hang_up"));
     EXPECT_THAT(TakeRoomCalls(), Contains("phoneroom_stop"));
     EXPECT_EQ(calls->CurrentState(), State::Closed);
 
-    // A player can also be called from the conversation with them, without a card.
-    calls->CallPlayer(9, "Ann");
-    EXPECT_THAT(TakeCalls(), Contains("world_phone_call 9"));
+    calls->CallPlayer(10, "Bo");
+    EXPECT_THAT(TakeWorldCalls(), Contains("world_phone_call 10"));
 }
 
 TEST_F(RunningCallTest, UserMutedInCallStaysMutedInSpaceButNotInNextCall) {
-    Run(2.1);
-    voice->SetMicrophoneEnable(false, /*isPhone=*/true);
-    voice->SetSpeakerEnable(false, /*isPhone=*/true);
-    voice->SetMicrophoneEnable(true, /*isPhone=*/false);
+    WaitUntilRoomIsJoined();
+    voice->SetMicrophoneEnable(true, InSpace);
+    voice->SetMicrophoneEnable(false, InCall);
+    voice->SetSpeakerEnable(false, InCall);
 
     PressOnCard("HangUp");
 
     // The user may not notice that the call has ended, so the people around mustn't hear them.
-    EXPECT_FALSE(voice->GetMicrophoneEnable(/*isPhone=*/false));
-    // In the next call, both sides must hear each other.
-    EXPECT_TRUE(voice->GetMicrophoneEnable(/*isPhone=*/true));
-    EXPECT_TRUE(voice->GetSpeakerEnable(/*isPhone=*/true));
+    EXPECT_FALSE(voice->GetMicrophoneEnable(InSpace));
+    // These settings are for the next call.
+    EXPECT_TRUE(voice->GetMicrophoneEnable(InCall));
+    EXPECT_TRUE(voice->GetSpeakerEnable(InCall));
 }
 
 // --- Being called
 
-TEST_F(TalkTest, DoubleClickAcceptsCallOnce) {
+TEST_F(TalkTest, DoubleClickAcceptsCallOnceAndEarlyClickDoesnt) {
     // The card has just appeared under the user's finger.
-    Ring();
+    AnnCallsUser();
     PressOnCard("Accept");
-    EXPECT_THAT(TakeCalls(), IsEmpty());
+    EXPECT_THAT(TakeWorldCalls(), IsEmpty());
 
-    // The second click comes after the button has disappeared, so press it directly.
+    // The button disappears after the first click, so the second one has to be raised directly.
     WaitUntilCardReacts();
     PressOnCard("Accept");
     Card().Find("Card/Buttons/Accept")->GetComponent<engine::ui::Button>()->onClick.Raise();
-    // The caller is 9. The first 1 means that the call is accepted, and the second one says the same as a
-    // status.
-    EXPECT_THAT(TakeCalls(), testing::ElementsAre("world_phone_answer 9 1 1"));
+    EXPECT_THAT(TakeWorldCalls(), testing::ElementsAre(AcceptAnn));
 }
 
 TEST_F(TalkTest, AcceptedCallJoinsItsRoomUnlessUserHasHungUp) {
     const auto acceptCall = [&] {
-        RingAndWaitForCard();
+        AnnCallsUserAndCardOpens();
         PressOnCard("Accept");
-        TakeCalls();
+        TakeWorldCalls();
         TakeRoomCalls();
     };
-    // The server tells the call's voice room, "C" with the token "K". The client joins it two seconds later.
     const auto answerWithRoom = [&] {
-        library.Answer("world_phone_answer", 0,
+        library.Answer("world_phone_answer", Success,
                        Read<Rtc::Proto::SCMsgPhoneAnswerRes>("roomName:'C' chatToken:'K'"));
         AnswerCall("Accept");
-        Run(2.1);
+        WaitUntilRoomIsJoined();
     };
 
-    // The first call lasts until the user signs out.
     acceptCall();
     answerWithRoom();
     EXPECT_EQ(calls->CurrentState(), State::Talking);
-    EXPECT_THAT(TakeRoomCalls(), Contains("phoneroom_start K C 5 1"));
-    Tell(MetaCore::Message::CoreEventType::Logout);
-    EXPECT_EQ(calls->CurrentState(), State::Closed);
-    EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
+    EXPECT_THAT(TakeRoomCalls(), Contains(StartCallRoom));
 
-    // The user hangs up the second call before the server has told its room.
+    // Signing out ends the call.
+    SendCoreEvent(MetaCore::Message::CoreEventType::Logout);
+    EXPECT_EQ(calls->CurrentState(), State::Closed);
+    EXPECT_THAT(TakeWorldCalls(), Contains("world_phone_hang_up"));
+
     acceptCall();
     PressOnCard("HangUp");
     answerWithRoom();
     EXPECT_EQ(calls->CurrentState(), State::Closed);
-    EXPECT_THAT(TakeRoomCalls(), Not(Contains("phoneroom_start K C 5 1")));
-    EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
+    EXPECT_THAT(TakeRoomCalls(), Not(Contains(StartCallRoom)));
+    EXPECT_THAT(TakeWorldCalls(), Contains("world_phone_hang_up"));
 }
 
 // --- Calls that nobody takes
 
 TEST_F(TalkTest, UnansweredCallEndsWithOneToast) {
-    // A call may ring for 30 seconds.
-    const auto waitForTimeout = [&] { Run(30.1); };
+    const auto wait30Seconds = [&] { Run(30.1); };
     const auto answerWith = [&](const char* answer) { return [=, this] { AnswerCall(answer); }; };
     const auto annHangsUp = [&] { AnnHangsUp(); };
-    const auto loseConnection = [&] { Tell(MetaCore::Message::CoreEventType::Reconnecting); };
+    const auto loseConnection = [&] { SendCoreEvent(MetaCore::Message::CoreEventType::Reconnecting); };
     const auto pauseApp = [&] {
         app.SetPaused(true);
         app.SetPaused(false);
     };
+    // Calling: the user calls Ann. Ringing: Ann calls the user.
+    constexpr auto Calling = State::Calling, Ringing = State::Ringing;
     const struct {
-        const char* description;
-        /// Calling: the user calls Ann. Ringing: Ann calls the user.
         State state;
+        const char* end;
         std::function<void()> endCall;
-        /// What the user reads, and what the server is told, if anything.
-        const char *toast, *serverCall;
+        const char* toast;
+        /// The client's request to the server; null if the server already knows that the call has ended.
+        const char* request;
     } cases[] = {
-        {"Ann doesn't react", State::Calling, waitForTimeout, "call_unanswered", "world_phone_hang_up"},
-        {"Ann's client gives up", State::Calling, answerWith("TimeoutRefuse"), "call_unanswered", ""},
-        {"Ann refuses", State::Calling, answerWith("Refuse"), "call_refused", ""},
-        {"Ann is in a call", State::Calling, answerWith("OnCalling"), "call_busy", ""},
-        {"Ann hangs up", State::Calling, annHangsUp, "call_unanswered", ""},
-        {"the connection breaks", State::Calling, loseConnection, "call_fails", ""},
-        {"the user leaves the app", State::Calling, pauseApp, "call_ended", "world_phone_hang_up"},
-        // The 0 means that the call isn't accepted, and the 3 that its time is over.
-        {"the user doesn't react", State::Ringing, waitForTimeout, "Ann-called", "world_phone_answer 9 0 3"},
-        {"Ann gives up", State::Ringing, annHangsUp, "Ann-called", ""},
-        {"the connection breaks", State::Ringing, loseConnection, "Ann-called", ""},
+        {Calling, "Ann doesn't react", wait30Seconds, "call_unanswered", "world_phone_hang_up"},
+        {Calling, "Ann's client gives up", answerWith("TimeoutRefuse"), "call_unanswered", nullptr},
+        {Calling, "Ann refuses", answerWith("Refuse"), "call_refused", nullptr},
+        {Calling, "Ann is in a call", answerWith("OnCalling"), "call_busy", nullptr},
+        {Calling, "Ann hangs up", annHangsUp, "call_unanswered", nullptr},
+        {Calling, "the connection breaks", loseConnection, "call_fails", nullptr},
+        {Calling, "the user leaves the app", pauseApp, "call_ended", "world_phone_hang_up"},
+        {Ringing, "the user doesn't react", wait30Seconds, "Ann-called", MissAnn},
+        {Ringing, "Ann gives up", annHangsUp, "Ann-called", nullptr},
+        {Ringing, "the connection breaks", loseConnection, "Ann-called", nullptr},
     };
-    for (const auto& [description, state, endCall, toast, serverCall] : cases) {
-        SCOPED_TRACE(description);
-        if (state == State::Ringing)
-            Ring();
-        else
-            CallAnnFromCard();
+    for (const auto& [state, end, endCall, toast, request] : cases) {
+        SCOPED_TRACE(end);
+        state == Calling ? CallAnnFromCard() : AnnCallsUser();
         ASSERT_EQ(calls->CurrentState(), state);
-        TakeCalls();
+        TakeWorldCalls();
 
         endCall();
-        const Lines serverCalls = TakeCalls();
-        if (*serverCall)
-            EXPECT_THAT(serverCalls, Contains(serverCall));
+        const Lines requests = TakeWorldCalls();
+        if (request)
+            EXPECT_THAT(requests, Contains(request));
         else
-            EXPECT_THAT(serverCalls, IsEmpty());
+            EXPECT_THAT(requests, IsEmpty());
 
         // Ann's side ends the call at the same time. That changes nothing.
         AnswerCall("TimeoutRefuse");
@@ -356,23 +351,24 @@ TEST_F(TalkTest, UnansweredCallEndsWithOneToast) {
     }
 }
 
-TEST_F(TalkTest, CallerIsNamedAsFarAsClientKnowsThem) {
+TEST_F(TalkTest, CallerIsNamedInsideAndOutsideSpace) {
     const auto shownName = [] { return Card().Find("Card/Name")->GetComponent<engine::ui::Label>()->Text(); };
 
-    // Ann leaves the space while she's calling. The toast about the missed call still has her name.
-    RingAndWaitForCard();
+    // Ann leaves the space while she's calling. After 30 seconds, the toast about the missed call still has
+    // her name.
+    AnnCallsUserAndCardOpens();
     AnnLeavesSpace();
     Run(30.1);
     EXPECT_THAT(WaitForToasts(), testing::ElementsAre("Ann-called"));
 
-    // She calls again, from another space. The client has to ask the server for her name.
-    Ring();
+    // She calls from another space. The client has to ask the server for her name, and shows "?" until then.
+    AnnCallsUser();
     EXPECT_EQ(shownName(), "?");
-    library.Answer("world_query_user_info", 0,
+    library.Answer("world_query_user_info", Success,
                    Read<QELBase::Proto::SCMsgQueryUserRes>("arrInfos{nRoleID:9 strName:'Ann'}"));
     EXPECT_EQ(shownName(), "Ann");
 
-    // She comes into the user's space, and has another name now.
+    // She enters the user's space with a new name.
     SendNearby("arrAddOrUpdObjs{msgPlayer{" + PlayerFields(9, "Anne") + "}}");
     Run(1);
     EXPECT_EQ(shownName(), "Anne");
@@ -392,25 +388,25 @@ TEST_F(TalkTest, CallAndWindowCanBothBeClicked) {
         mouse.ReleaseButton();
         Run(0.05);
     };
-    // A question covers the screen. Its window blocks everything below it.
-    Telvo::Vask::Internal::UI::Question question;
+    // The window with this question covers the screen, and blocks everything below it.
+    Telvo::Vask::Internal::UI::Question window;
     int answers = 0;
-    const auto ask = [&] { question.Ask("?", "", "", "", [&](bool) { ++answers; }); };
-    ask();
+    const auto openWindow = [&] { window.Ask("Really?", "", "", "", [&](bool) { ++answers; }); };
 
-    RingAndWaitForCard();
+    openWindow();
+    AnnCallsUserAndCardOpens();
     click(Card().Find("Card/Buttons/Accept"));
     EXPECT_EQ(calls->CurrentState(), State::Connecting);
-    click(&question->confirmBtn->Owner());
+    click(&window->confirmBtn->Owner());
     EXPECT_EQ(answers, 1);
 
-    // A question that is asked during the call doesn't cover the card either.
-    ask();
+    // A window that opens during the call doesn't cover the card either.
+    openWindow();
     Run(0.2);
     click(Card().Find("Card/Buttons/HangUp"));
     EXPECT_EQ(calls->CurrentState(), State::Closed);
 
-    // Without a call, the card is no longer above all windows.
+    // Without a call, the card is in the layer below the windows.
     TapAnn();
     EXPECT_EQ(Card().Parent()->Name(), "Interactive");
 }
@@ -421,41 +417,42 @@ protected:
 };
 
 TEST_F(HeadsetTalkTest, CallStaysInFrontOfUserAndOtherPanels) {
-    RingAndWaitForCard();
+    AnnCallsUserAndCardOpens();
     engine::Transform& otherPanels = UI::UIManager::Instance()->Transform();
     engine::Transform& userHead = *Telvo::APPFramework::InputSDK::Player::Instance()->hmdTransform();
-    for (const float degrees : {90.0f, 0.0f}) {
-        // The user turns the head. The other panels are 2 m away.
-        userHead.SetEuler({0, degrees, 0});
-        otherPanels.SetPosition(userHead.Position() + userHead.Forward() * 2);
+    for (const float headTurn : {90.0f, 0.0f}) {
+        userHead.SetEuler({0, headTurn, 0});
+        constexpr float MetresToPanels = 2;
+        otherPanels.SetPosition(userHead.Position() + userHead.Forward() * MetresToPanels);
         Run(0.1);
 
         const engine::Vector3 wayToCard = Card().Transform().Position() - userHead.Position();
         EXPECT_LT(engine::Angle(wayToCard, userHead.Forward()), 1);
-        EXPECT_LT(wayToCard.Length(), 2);
+        EXPECT_LT(wayToCard.Length(), MetresToPanels);
     }
 }
 
 /// The voice bar's button for the microphone, which must always show whether other players can hear the user.
 class MicrophoneButtonTest : public TalkTest {
 protected:
-    void SetUp() override { app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, true); }
+    void SetUp() override { CloseLoadingScreen(); }
 
-    void PressButton() { Press("UI/VoiceBar.prefab", "Corner/Microphone"); }
-    bool RunAndIsOn() { return RunAndShows("On"); }
-    bool RunAndIsForbidden() { return RunAndShows("Forbidden"); }
+    void PressButton() {
+        Press("UI/VoiceBar.prefab", "Corner/Microphone");
+        Run(0.3);
+    }
+    static bool IsOn() { return HasMark("On"); }
+    static bool IsForbidden() { return HasMark("Forbidden"); }
     /// Connects these microphones instead of the present ones, and waits until the client has noticed that.
-    /// It looks for them once a second.
     void Connect(std::vector<std::shared_ptr<engine::MicrophoneDevice>> devices) {
         engine::Microphone::SetDevices(std::move(devices));
-        Run(2.2);
+        Run(2.5);
     }
 
     std::shared_ptr<FakeMicrophone> microphone = std::make_shared<FakeMicrophone>();
 
 private:
-    bool RunAndShows(const char* mark) {
-        Run(0.3);
+    static bool HasMark(const char* mark) {
         return UI::UIManager::Instance()
             ->GetPanel("UI/VoiceBar.prefab")
             ->Owner()
@@ -467,67 +464,67 @@ private:
 TEST_F(MicrophoneButtonTest, ButtonIsOnlyOnWhileMicrophoneRecords) {
     // Without a microphone, a press has no effect, not even when one is connected later.
     PressButton();
-    EXPECT_FALSE(RunAndIsOn());
+    EXPECT_FALSE(IsOn());
     Connect({microphone});
-    EXPECT_FALSE(RunAndIsOn());
+    EXPECT_FALSE(IsOn());
     PressButton();
-    EXPECT_TRUE(RunAndIsOn());
+    EXPECT_TRUE(IsOn());
 
     // The microphone is unplugged for a while.
     Connect({});
-    EXPECT_FALSE(RunAndIsOn());
+    EXPECT_FALSE(IsOn());
     Connect({microphone});
-    EXPECT_TRUE(RunAndIsOn());
+    EXPECT_TRUE(IsOn());
 
     // The user switches the microphone off while it's unplugged.
     Connect({});
     PressButton();
     Connect({microphone});
-    EXPECT_FALSE(RunAndIsOn());
+    EXPECT_FALSE(IsOn());
     EXPECT_FALSE(voice->GetMicrophoneEnable());
 
-    // Another program uses the microphone when the user presses the button. Later, it's free again, but
-    // doesn't start by itself.
+    // While another program uses the microphone, a press has no effect either.
     microphone->isTaken = true;
     Connect({microphone});
     PressButton();
     microphone->isTaken = false;
-    Run(2.2);
-    EXPECT_FALSE(RunAndIsOn());
+    Run(2.5);
+    EXPECT_FALSE(IsOn());
     PressButton();
-    EXPECT_TRUE(RunAndIsOn());
+    EXPECT_TRUE(IsOn());
 }
 
 TEST_F(MicrophoneButtonTest, PressAfterBanFromVoiceRoomTriesToJoinAgain) {
     Connect({microphone});
     PressButton();
 
-    // The server refuses to let the user into the voice room.
+    // The user leaves the voice room and wants to join it again, but has been banned meanwhile.
     constexpr int32_t Banned = 1087;
     app.bus.Post(Rtc::Topics::EndVoice);
     RequestVoice();
     GiveToken(Banned);
-    EXPECT_TRUE(RunAndIsForbidden());
-    EXPECT_FALSE(RunAndIsOn());
+    Run(0.3);
+    EXPECT_TRUE(IsForbidden());
+    EXPECT_FALSE(IsOn());
 
-    TakeCalls();
+    TakeWorldCalls();
     PressButton();
-    Run(0.1);
-    EXPECT_THAT(TakeCalls(), Contains("world_get_rtc_token"));
+    EXPECT_THAT(TakeWorldCalls(), Contains("world_get_rtc_token"));
 
-    // The ban is over, and the user joins the room.
+    // The ban is over, so the user gets into the room.
     GiveToken();
-    rooms.Event("rtc_nearroom_set_event_callback", 100);
-    EXPECT_FALSE(RunAndIsForbidden());
-    EXPECT_TRUE(RunAndIsOn());
+    ReportRoomJoined();
+    Run(0.3);
+    EXPECT_FALSE(IsForbidden());
+    EXPECT_TRUE(IsOn());
 }
 
 TEST_F(MicrophoneButtonTest, BanOnSpeakingCausesToast) {
-    // While speaking, the user doesn't look at the button.
     Connect({microphone});
     PressButton();
     WaitForToasts();
 
+    // A ban of 30 seconds begins.
     session->unForbidTime = 30;
     EXPECT_THAT(WaitForToasts(), testing::ElementsAre("voice_banned"));
 }

@@ -24,13 +24,15 @@ TEST(Show, VinesGrowInEveryShow) {
         return vines->OwnMaterial()->FloatOrDefault("Grow_");
     };
 
-    // A show has 32.5 seconds until the end of the song, and 14 seconds of applause. Then the vines shrink.
-    // The next show begins 48, 40 or 60 seconds after this one: while the vines are shrinking, while the
-    // audience claps, and when all is over.
-    for (const double secondsToNextShow : {48, 40, 60}) {
-        show->Begin(0);
-        EXPECT_GE(runAndMeasureVines(20), 0.97f) << secondsToNextShow;
-        runAndMeasureVines(secondsToNextShow - 20);
+    const std::pair<const char*, double> secondsToNextShow[] = {
+        {"begins while the vines shrink", 48},
+        {"begins during the applause", 40},
+        {"begins when all is over", 60},
+    };
+    for (const auto& [nextShow, seconds] : secondsToNextShow) {
+        show->Begin(/*secondsAgo=*/0);
+        EXPECT_GE(runAndMeasureVines(20), 0.97f) << "The next show " << nextShow;
+        runAndMeasureVines(seconds - 20);
     }
     EXPECT_EQ(songs, 3);
     EXPECT_LE(runAndMeasureVines(1), 0.2f);
@@ -44,48 +46,48 @@ TEST(Screen, SettingsFollowVersionThatIsPlayed) {
     const auto player = object->AddComponent<ReelcastPlayer>();
     const auto film = object->AddComponent<MovieTexture>();
     const auto screen = object->AddComponent<Hotfix::Custom::Screen>();
-    // The film has two versions: good.mp4 with the original sound, and bad.mp4 with the sound for headsets.
-    const auto films = std::make_shared<Telvo::Zuzi::QEL::MetaCore::VarPool>();
-    films->AllVars["usr.media.uri"] = std::make_shared<Telvo::Zuzi::QEL::MetaCore::VarObj>(
-        std::string(
-            R"({"Conference":{"original":{"1920*2160":"good.mp4"},"headset":{"1920*2160":"bad.mp4"}}})"),
-        true, true, true);
-    player->ReceiveVarPool(films, 1);
+    // The film has one version for each kind of sound.
+    const auto versions = std::make_shared<Telvo::Zuzi::QEL::MetaCore::VarObj>();
+    versions->Var = std::string(
+        R"({"Conference":{"original":{"1920*2160":"original.mp4"},"headset":{"1920*2160":"headset.mp4"}}})");
+    const auto variables = std::make_shared<Telvo::Zuzi::QEL::MetaCore::VarPool>();
+    variables->AllVars["usr.media.uri"] = versions;
+    player->ReceiveVarPool(variables, /*timeStamp=*/1);
     const auto beginToPlay = [&](const char* version) {
         film->url = version;
         film->OnReady.Raise();
     };
 
     screen->ApplySettings({.sound = Sound::ORIGINAL});
-    beginToPlay("good.mp4");
+    beginToPlay("original.mp4");
     EXPECT_EQ(screen->CurrentSettings().sound, Sound::ORIGINAL);
 
-    // The user chooses the other version. It can't be played, so the player goes back to the first one.
+    // The version for headsets can't be played, so the player goes back to the original.
     screen->ApplySettings({.sound = Sound::HEADSET});
-    beginToPlay("good.mp4");
+    beginToPlay("original.mp4");
     EXPECT_EQ(screen->CurrentSettings().sound, Sound::ORIGINAL);
 
-    // Now it can be played.
     screen->ApplySettings({.sound = Sound::HEADSET});
-    beginToPlay("bad.mp4");
+    beginToPlay("headset.mp4");
     EXPECT_EQ(screen->CurrentSettings().sound, Sound::HEADSET);
 }
 
-/// A row of four seats, with the numbers 1 to 4. The last one is far away. The local player sits on seat 2.
+/// A row of seats: 1, 2 and 3 are at these x coordinates, and 4 is far away. The local player sits on seat 2.
 /// Ann and Ben have no seats yet.
 class SeatingTest : public testing::Test {
 protected:
     SeatingTest() {
         app.clock.SetManual();
         pool = SceneObject::Create("Seats")->AddComponent<SeatsPool>();
-        // Position and rotation of each seat.
+        // Position and rotation of each seat. Only the three seats that are nearest to the local player get
+        // animated figures.
         pool->seats = engine::Asset<engine::TextFile>::Make(
-            "0,0,0,0,0,0,1\n1,0,0,0,0,0,1\n2,0,0,0,0,0,1\n9,0,0,0,0,0,1\n");
+            "1,0,0,0,0,0,1\n2,0,0,0,0,0,1\n3,0,0,0,0,0,1\n9,0,0,0,0,0,1\n");
         pool->lod1Count = 3;
         pool->atlasNum = 0;
         ann = SceneObject::Create("Ann");
         ben = SceneObject::Create("Ben");
-        pool->PlayerLogin(SeatNumber(2), SceneObject::Create("Own"));
+        pool->PlayerLogin(SeatNumber(OwnSeat), SceneObject::Create("Own"));
     }
 
     std::vector<int> TakenSeats() const {
@@ -95,6 +97,7 @@ protected:
         return taken;
     }
 
+    static constexpr int OwnSeat = 2;
     engine::Application app;
     SeatsPool* pool = nullptr;
     SceneObject *ann = nullptr, *ben = nullptr;
@@ -105,36 +108,35 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 TEST_F(SeatingTest, GuestsAreSeatedOnceAndOnlyOnFreeSeats) {
-    // Update() returns the guests who have just been seated.
     EXPECT_THAT(seating.Update(*pool, {{1, ann}, {3, ben}}), ElementsAre(ann, ben));
-    EXPECT_THAT(TakenSeats(), ElementsAre(1, 2, 3));
-    EXPECT_EQ(ben->Transform().Position().x, 2);
-
+    EXPECT_THAT(TakenSeats(), ElementsAre(1, OwnSeat, 3));
+    EXPECT_EQ(ben->Transform().Position().x, 3);
     EXPECT_THAT(seating.Update(*pool, {{1, ann}, {3, ben}}), IsEmpty());
 
-    // The local player's seat, and one that doesn't exist.
-    EXPECT_THAT(seating.Update(*pool, {{2, ann}, {77, ben}}), IsEmpty());
-    EXPECT_THAT(TakenSeats(), ElementsAre(2));
+    // Both guests lose their seats and get no new ones.
+    constexpr int NoSeat = 77;
+    EXPECT_THAT(seating.Update(*pool, {{OwnSeat, ann}, {NoSeat, ben}}), IsEmpty());
+    EXPECT_THAT(TakenSeats(), ElementsAre(OwnSeat));
 }
 
 TEST_F(SeatingTest, GuestOnDistantSeatIsHiddenUntilTheyComeNearer) {
-    seating.Update(*pool, {{4, ann}, {3, ben}});
+    constexpr int DistantSeat = 4;
+    seating.Update(*pool, {{DistantSeat, ann}, {3, ben}});
     EXPECT_FALSE(ann->Active());
 
     // Ann takes the seat that Ben leaves.
     EXPECT_THAT(seating.Update(*pool, {{3, ann}, {1, ben}}), ElementsAre(ann, ben));
     EXPECT_TRUE(ann->Active());
-    EXPECT_EQ(ann->Transform().Position().x, 2);
-    EXPECT_EQ(ben->Transform().Position().x, 0);
+    EXPECT_EQ(ann->Transform().Position().x, 3);
+    EXPECT_EQ(ben->Transform().Position().x, 1);
 }
 
 TEST_F(SeatingTest, SeatsOfDepartedGuestsBecomeFree) {
     seating.Update(*pool, {{3, ann}, {1, ben}});
 
-    // Ben's avatar disappears, and then Ann gives up her seat.
     ben->Destroy();
     seating.Update(*pool, {{3, ann}});
-    EXPECT_THAT(TakenSeats(), ElementsAre(2, 3));
+    EXPECT_THAT(TakenSeats(), ElementsAre(OwnSeat, 3));
     seating.Update(*pool, {});
-    EXPECT_THAT(TakenSeats(), ElementsAre(2));
+    EXPECT_THAT(TakenSeats(), ElementsAre(OwnSeat));
 }

@@ -33,10 +33,6 @@ protected:
         return source;
     }
 
-    /// Closes the loading screen. `hasEntered` is false if the user couldn't enter the space.
-    void CloseLoadingScreen(bool hasEntered) {
-        app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, hasEntered);
-    }
     VolumePair HeardVolumes() const { return {music->Volume(), bird->Volume()}; }
 
     Volumes* volumes;
@@ -45,14 +41,15 @@ protected:
 
 TEST_F(VolumesTest, SpaceIsSilentUntilUserHasEntered) {
     EXPECT_EQ(HeardVolumes(), VolumePair(0, 0));
-    CloseLoadingScreen(/*hasEntered=*/false);
+    // The loading screen also closes if the user couldn't enter.
+    app.bus.Post(Loading::LoadingMessages::OnLoadingPanelEnd, /*hasEntered=*/false);
     EXPECT_EQ(HeardVolumes(), VolumePair(0, 0));
-    CloseLoadingScreen(/*hasEntered=*/true);
+    CloseLoadingScreen();
     EXPECT_EQ(HeardVolumes(), VolumePair(0.8f, 0.4f));
 }
 
 TEST_F(VolumesTest, ChosenVolumesApplyAtOnceAfterPauseAndInNextSpace) {
-    CloseLoadingScreen(/*hasEntered=*/true);
+    CloseLoadingScreen();
     VoiceSettings::Open();
     const VoiceSettings* window = nullptr;
     ASSERT_TRUE(app.RunUntil([&] {
@@ -61,30 +58,29 @@ TEST_F(VolumesTest, ChosenVolumesApplyAtOnceAfterPauseAndInNextSpace) {
     }));
     EXPECT_EQ(window->music->Value(), 1);
 
-    // The user halves the music, and switches the effects off. The space's background sounds, which come from
-    // the server, are muted together with the effects.
+    // The user halves the music, and switches the effects off. That also mutes the space's background sounds,
+    // which come from the server.
     TakeRoomCalls();
     window->music->SetValue(0.5f);
     window->effects->SetValue(0);
-    EXPECT_EQ(HeardVolumes(), VolumePair(0.4f, 0));
+    const VolumePair halfMusic(0.4f, 0), silence(0, 0);
+    EXPECT_EQ(HeardVolumes(), halfMusic);
     EXPECT_THAT(TakeRoomCalls(), testing::Contains("bgroom_mute_speaker 1"));
 
-    // The app pauses, as on a phone when the user opens another app.
     app.SetPaused(true);
-    EXPECT_EQ(HeardVolumes(), VolumePair(0, 0));
+    EXPECT_EQ(HeardVolumes(), silence);
     app.SetPaused(false);
-    EXPECT_EQ(HeardVolumes(), VolumePair(0.4f, 0));
+    EXPECT_EQ(HeardVolumes(), halfMusic);
 
     // The user leaves for another space.
     TakeRoomCalls();
     volumes->Silence();
-    EXPECT_EQ(HeardVolumes(), VolumePair(0, 0));
+    EXPECT_EQ(HeardVolumes(), silence);
     EXPECT_THAT(TakeRoomCalls(), testing::Contains("liveroom_mute_speaker 1"));
-
-    // The last small objects of that space are loaded after the loading screen has closed.
-    CloseLoadingScreen(/*hasEntered=*/true);
+    CloseLoadingScreen();
+    // The space's last small objects are loaded after that.
     app.bus.Post("OnBigWorldFirstTimeLoadFinished");
-    EXPECT_EQ(HeardVolumes(), VolumePair(0.4f, 0));
+    EXPECT_EQ(HeardVolumes(), halfMusic);
 }
 
 TEST_F(VolumesTest, InvalidSavedVolumesAreCorrected) {
@@ -94,9 +90,9 @@ TEST_F(VolumesTest, InvalidSavedVolumesAreCorrected) {
     preferences.SetFloat("EFFECTVOLUME", -3);
     EXPECT_EQ(Volumes::Effects(), 0);
 
-    // This isn't a number, so the default volume is used.
     preferences.SetText("EFFECTVOLUME", "loud");
-    EXPECT_EQ(Volumes::Effects(), 1);
+    constexpr float Default = 1;
+    EXPECT_EQ(Volumes::Effects(), Default);
 }
 
 }  // namespace Hotfix

@@ -70,14 +70,15 @@ engine::Task<> PhotoToAvatar::GenerateFaceByBytes(std::string pngDataBytes) {
 }
 
 engine::Task<> PhotoToAvatar::GenerateFaceByPath(std::string pngPath) {
-    // Discard an older photo, so that it isn't sent if this one can't be read.
+    // Discard an older photo, so that it isn't sent if this one can't be read. Without a photo,
+    // GenerateFace() reports an error.
     m_uploadData.reset();
     engine::CatchAndLog("Can't read the photo", [&] { SetImageDataBytes(engine::files::Read(pngPath)); });
     co_await GenerateFace();
 }
 
 engine::Task<> PhotoToAvatar::GenerateFace() {
-    // Take the prepared body before waiting for the running request: meanwhile, another caller may replace
+    // Take the prepared body first: while this task waits for the running request, another caller may replace
     // `m_uploadData`.
     std::optional<std::string> body = std::exchange(m_uploadData, std::nullopt);
     while (!m_request.expired()) co_await engine::NextFrame();
@@ -96,6 +97,7 @@ engine::Task<> PhotoToAvatar::StartNetwork(std::string uploadData) {
                                                     .headers = {{"Content-Type", "application/json"}},
                                                     .body = std::move(uploadData),
                                                     .timeout = std::chrono::seconds(60)});
+    // GenerateFace() doesn't send the next photo before this request has ended.
     m_request = request;
     co_await request;
     if (request->Answer().Succeeded())
@@ -115,6 +117,7 @@ void PhotoToAvatar::ParseDownload(const std::string& resultBytes) {
     }
 }
 
+// Stores the face from the service's response in `Result`, or the reason for a failure in `Error`.
 void PhotoToAvatar::ParseReply(const JsonData& reply) {
     const std::string code = reply.At("err_no").ToString();
     const auto errorNumber = engine::ParseInteger<int32_t>(code);
@@ -130,6 +133,7 @@ void PhotoToAvatar::ParseReply(const JsonData& reply) {
     engine::LogInfo("{0}", *Result);
 }
 
+// A development tool that saves a photo as a file.
 void PhotoToAvatar::SaveTexture(std::string_view pngDataBytes) {
     const std::string path = PathForPhoto();
     // Other users of the device must not see the photo.
@@ -139,7 +143,6 @@ void PhotoToAvatar::SaveTexture(std::string_view pngDataBytes) {
     engine::LogError("保存图片：{0}", path);
 }
 
-// Stands in for GenerateFace() during development: takes the result from a file instead of sending a photo.
 engine::Task<> PhotoToAvatar::TestJsonData() {
     const auto request =
         engine::HttpRequest::Send({.url = PathUtils::GetStreamingFilePath("Table/test.json")});

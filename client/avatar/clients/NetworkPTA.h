@@ -45,8 +45,8 @@ public:
     virtual engine::Task<> GenerateFaceByBytes(std::string pngDataBytes);
     virtual engine::Task<> GenerateFaceByPath(std::string pngPath);
 
-    /// Sends the photo that SetImageDataBase64() or SetImageDataBytes() prepared last. If that photo has
-    /// already been sent, sends nothing and sets `Error`.
+    /// Sends the photo that SetImageDataBase64() or SetImageDataBytes() prepared last, and ends when `Result`
+    /// or `Error` is set. If that photo has already been sent, sends nothing and sets `Error`.
     engine::Task<> GenerateFace();
     void SetImageDataBytes(std::string_view pngDataBytes);
     static std::string GetMd5FromBytes(std::string_view data);
@@ -54,7 +54,8 @@ public:
     // --- For development
 
     static void SaveTexture(std::string_view pngDataBytes);
-    /// Stores the content of the shipped file "Table/test.json" in Result.
+    /// Stands in for GenerateFace() during development: stores the content of the shipped file
+    /// "Table/test.json" in `Result`.
     engine::Task<> TestJsonData();
     engine::Task<> GenerateFace_Test() { return TestJsonData(); }
     /// Sends a test photo. `testTextureName`: its file name in the application's folder of test photos.

@@ -33,7 +33,8 @@ void MultistyleNetworkPTA::SetImageDataBase64(std::string pngDataBase64) {
     std::string data = engine::ToBase64(ToJson(photo).Write());
     engine::LogInfo("{0}", ToJson(loggedPhoto).Write());
 
-    // The service expects the time in `clientip`, and the signature in `cmdid`.
+    // In spite of these names, the service expects the gender in `from`, the time in `clientip` and the
+    // signature in `cmdid`.
     PostData body;
     body.from = m_genderNumber;
     body.clientip = engine::ToText(UnixSeconds());

@@ -22,6 +22,7 @@ public:
     /// Callers may store their own data here. This class doesn't use it.
     std::string BlendShape;
 
+    /// Reads the generated face from the response, and logs the outcome.
     void ParseDownload(const std::string& resultBytes) override {
         PhotoToAvatar::ParseDownload(resultBytes);
         if (this->Error)

@@ -39,6 +39,7 @@ JsonData SentenceClient::MakeForm(const std::string& content) const {
     return form;
 }
 
+// Writes the fields in `form` into the request's body, with the signature that the service requires.
 void SentenceClient::SetRequestBody(const JsonData& form, engine::HttpCall& call) {
     const std::string query = form.Write();
     const int64_t timestamp =
@@ -49,15 +50,17 @@ void SentenceClient::SetRequestBody(const JsonData& form, engine::HttpCall& call
     body["query"] = query;
     body["timestamp"] = timestamp;
     body["sign"] = engine::ToHex(engine::Md5(signedText));
-    engine::LogInfo("欧斯楚一句话服务器上传数据：***");
+    engine::LogInfo("欧斯楚一句话服务器上传数据：{0}", Hidden);
     SetJsonBody(call, body);
 }
 
+// Finds the generated avatar in `reply`, the service's response. Parse() then stores the avatar.
 void SentenceClient::ParseDownload(const JsonData& reply) {
     if (reply.GetValue("err_msg", "") != "success") return SetError(NoSuccess);
+    // The result is a text that contains JSON.
     const std::string text = reply.GetValue("result", "");
     if (text.empty()) return SetError("result is null.");
-    engine::LogInfo("语言生成形象的结果数据：***");
+    engine::LogInfo("语言生成形象的结果数据：{0}", Hidden);
     const JsonData result = JsonData::Parse(text);
     const JsonData* data = result.GetValue("data");
     if (!data) return SetError("result data is empty, ERROR.");
@@ -71,6 +74,7 @@ SentenceClient::SentenceClient(std::string url)
 
 void SentenceClient::SetGender(int32_t gender) {
     m_gender = AboutGender::GenderTag.at(gender);
+    // Also add the gender to the request that SetContent() has already prepared.
     m_dataFormFields["setGender"] = m_gender;
 }
 
@@ -78,6 +82,8 @@ JsonData SentenceClient::MakeForm(const std::string& content) const {
     JsonData form;
     form["username"] = m_currentUsername.value_or("");
     form["query"] = content;
+    // `m_gender` may be that of the last avatar, so a new avatar doesn't get it. To choose a new avatar's
+    // gender, callers call SetGender() after SetContent().
     if (!IsNewRole) form["setGender"] = m_gender;
     return form;
 }
@@ -88,6 +94,7 @@ void SentenceClient::SetRequestBody(const JsonData& form, engine::HttpCall& call
     call.SetForm(fields);
 }
 
+// Finds the generated avatar in `reply`, the service's response. Parse() then stores the avatar.
 void SentenceClient::ParseDownload(const JsonData& reply) {
     if (reply.GetValue("message", "") != "success") return SetError(NoSuccess);
     const JsonData* data = reply.GetValue("data");
@@ -101,8 +108,8 @@ namespace Tarn {
 
 SentenceClient::SentenceClient(std::string url)
     : Moxel::SentenceClient(url.empty() ? Deployment::Read().tarnTestServer : std::move(url)) {
-    // The photo service has the same fields, with a signature in `cmdid` and the time in `clientip`. Here,
-    // both are only placeholders.
+    // MultistyleNetworkPTA sends the same fields to the photo service, with a signature in `cmdid` and the
+    // time in `clientip`. Here, both are only placeholders.
     m_envelope["logid"] = engine::Random::Range(1000000, 100000000);
     m_envelope["appid"] = "ocumel_job_name";
     m_envelope["format"] = "json";
@@ -111,10 +118,12 @@ SentenceClient::SentenceClient(std::string url)
     m_envelope["clientip"] = "0.0.0.0";
 }
 
+// Writes the fields in `form` into the request's body as Base64, beside the fields of `m_envelope`, which are
+// the same in every request.
 void SentenceClient::SetRequestBody(const JsonData& form, engine::HttpCall& call) {
     JsonData body = m_envelope;
     body["data"] = engine::ToBase64(form.Write());
-    engine::LogInfo("欧斯楚一句话服务器上传数据：***");
+    engine::LogInfo("欧斯楚一句话服务器上传数据：{0}", Hidden);
     SetJsonBody(call, body);
 }
 

@@ -30,13 +30,12 @@ int32_t IdAt(const std::vector<int32_t>& ids, std::optional<size_t> position) {
 
 }  // namespace
 
-// Returns the service's id of the default item, which is the same for both genders.
 int32_t SentenceToAvatar::SrversClientPair::DefaultServersID(int32_t /*gender*/) const { return 1024; }
 
 int32_t SentenceToAvatar::SrversClientPair::GetClientID(int32_t gender, int32_t serversId) const {
     const std::vector<int32_t>& serverIds = m_servers.at(gender);
     std::optional<size_t> position = IndexOf(serverIds, serversId);
-    // Replace an item that the client doesn't know by the default item.
+    // The service may have items that this client lacks. Show the default item instead.
     if (!position) position = IndexOf(serverIds, DefaultServersID(gender));
     return IdAt(m_client.at(gender), position);
 }
@@ -45,7 +44,6 @@ int32_t SentenceToAvatar::SrversClientPair::GetServersID(int32_t gender, int32_t
     return IdAt(m_servers.at(gender), IndexOf(m_client.at(gender), clientId));
 }
 
-// Returns the last avatar as JSON, for a request that changes it.
 std::string SentenceToAvatar::RealTimeData() const {
     JsonData points = JsonData::Array();
     points.Add(engine::ToJson(SkeletonPoint));
@@ -61,27 +59,28 @@ std::string SentenceToAvatar::RealTimeData() const {
 void SentenceToAvatar::SetContent(std::string username, const std::string& content) {
     IsNewRole = true;
     m_currentUsername = std::move(username);
-    // The "***" stands for the sentence, which must not be logged.
-    engine::LogInfo("***");
+    // The sentence itself must not be logged.
+    engine::LogInfo("{0}", Hidden);
     m_dataFormFields = MakeForm(content);
 }
 
 void SentenceToAvatar::SetContent(const std::string& content) {
     IsNewRole = false;
-    engine::LogInfo("***");
+    // The sentence itself must not be logged.
+    engine::LogInfo("{0}", Hidden);
     m_dataFormFields = MakeForm(content);
     m_dataFormFields["json"] = RealTimeData();
 }
 
 engine::Task<> SentenceToAvatar::Request() {
-    // Copy the fields before waiting for the running request: meanwhile, another caller may prepare the next
-    // one.
+    // Copy the fields first: while this task waits for the running request, another caller may prepare the
+    // next one.
     const JsonData form = m_dataFormFields;
     while (!m_request.expired()) co_await engine::NextFrame();
 
     Error.reset();
     engine::HttpCall call{.method = "POST", .url = m_postURL, .timeout = std::chrono::seconds(60)};
-    engine::LogInfo("一句话服务器上传数据：***");
+    engine::LogInfo("一句话服务器上传数据：{0}", Hidden);
     SetRequestBody(form, call);
     const auto request = engine::HttpRequest::Send(std::move(call));
     m_request = request;
@@ -89,11 +88,12 @@ engine::Task<> SentenceToAvatar::Request() {
     ReadAnswer(request->Answer());
 }
 
+// Stores the avatar from the response, or the reason why the request failed.
 void SentenceToAvatar::ReadAnswer(const engine::HttpAnswer& answer) {
     if (!answer.Succeeded()) return SetError(answer.error);
 
     // Don't log the response, since it may repeat the user's sentence.
-    engine::LogInfo("语言生成形象请求的结果：***");
+    engine::LogInfo("语言生成形象请求的结果：{0}", Hidden);
     try {
         ParseDownload(JsonData::Parse(answer.body));
     } catch (const engine::JsonError&) {

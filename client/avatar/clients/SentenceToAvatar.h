@@ -54,6 +54,7 @@ public:
     public:
         virtual ~SrversClientPair() = default;
 
+        /// Returns the service's id of the default item, which is the same for both genders.
         virtual int32_t DefaultServersID(int32_t gender) const;
         /// Returns the client's id of the item that has the id `serversId` in the service. If there is no
         /// such item, returns the client's id of the default item, DefaultServersID().
@@ -90,10 +91,13 @@ public:
     /// Prepares a request that changes the last generated avatar. `content`: the user's sentence that
     /// describes the change.
     void SetContent(const std::string& content);
-    /// Sends the request that SetContent() prepared last.
+    /// Sends the request that SetContent() prepared last, and ends when its results or its error are stored.
     engine::Task<> Request();
 
 protected:
+    /// Logged in place of the user's sentence, and of responses, which may repeat it.
+    static constexpr const char* Hidden = "***";
+
     explicit SentenceToAvatar(std::string url) : m_postURL(std::move(url)) {}
 
     /// Returns the request's fields for the sentence `content`. If the request changes an avatar,
@@ -113,7 +117,6 @@ protected:
     engine::JsonData m_dataFormFields;
 
 private:
-    /// Stores the results of a request that has ended, or the reason why it failed.
     void ReadAnswer(const engine::HttpAnswer& answer);
 
     std::string m_postURL;

@@ -40,8 +40,6 @@ void AvatarClothingPropsManager::LoadSaveInfos() { App::Instance()->StartTask(Lo
 
 // --- The list of items
 
-// Returns the address of the list of items. With the date "0", the server lists all items, not only
-// those that changed recently.
 std::string AvatarClothingPropsManager::GetEquipmentConfig(const std::string& dateTime,
                                                            const std::string& testStatus,
                                                            const std::string& dataStatus) {
@@ -63,12 +61,13 @@ engine::Task<> AvatarClothingPropsManager::Polling() {
         isLoaded = true;
     };
     const auto onFailed = [](int64_t, const std::string& error) { LogFailedRequest(error); };
+    constexpr bool SendsAccountAndToken = true;
     while (true) {
         try {
             const std::string url = GetEquipmentConfig(/*dateTime=*/"0", /*testStatus=*/"");
             co_await RestApi::Protocol::RestApiManager::_http(url, "GET", /*param=*/"", /*reqHeaders=*/{},
                                                               onResponse, onFailed, Timeout,
-                                                              /*vrCookie=*/true);
+                                                              SendsAccountAndToken);
         } catch (const std::exception& error) {
             LogFailedRequest(error.what());
         }
@@ -82,6 +81,7 @@ void AvatarClothingPropsManager::ParseItems(const std::string& reply) {
     if (const JsonData* items = answer.GetValue("data")) {
         for (const JsonData& json : items->Elements()) {
             try {
+                // ParseJson2() reads the server's format, ParseJson() that of the shipped tables.
                 const auto item = ClothingPropsModelsConfig::ParseJson2(json);
                 staticIDInfoDict.Set(item->staticID, *item);
             } catch (const engine::JsonError& error) {
@@ -97,6 +97,7 @@ void AvatarClothingPropsManager::ParseItems(const std::string& reply) {
 
 // --- The table of models
 
+// Loads the table of models. Tries again until that succeeds.
 engine::Task<> AvatarClothingPropsManager::LoadModels() {
     while (true) {
         try {
@@ -104,6 +105,7 @@ engine::Task<> AvatarClothingPropsManager::LoadModels() {
             ParseModels(table);
             co_return;
         } catch (const std::exception& error) {
+            // Don't keep the models of an earlier table. Only their low-detail variants stay in use.
             saveModelDict.Clear();
             LoggerUtils::LogError("Can't load the clothing models, trying again: " +
                                   std::string(error.what()));
@@ -113,6 +115,7 @@ engine::Task<> AvatarClothingPropsManager::LoadModels() {
 }
 
 void AvatarClothingPropsManager::ParseModels(const std::string& table) {
+    // Don't clear `quicModelDict`: items can still use low-detail models that the new table lacks.
     saveModelDict.Clear();
     // An empty file counts as an empty table.
     const JsonData models = table.empty() ? JsonData::Array() : JsonData::Parse(table);
@@ -132,7 +135,8 @@ void AvatarClothingPropsManager::ParseModels(const std::string& table) {
 
 namespace {
 
-/// Returns the low-detail variant of a model, with only the parts that the model covers.
+/// Returns the low-detail variant of a model. It lists only the avatar parts that the model covers
+/// (`isChoose`).
 QuickModelInfo LowDetailVariant(const ModelInfoSave& model) {
     QuickModelInfo variant;
     variant.id = model.id;
@@ -148,12 +152,13 @@ QuickModelInfo LowDetailVariant(const ModelInfoSave& model) {
 
 }  // namespace
 
+// Adds a model to `saveModelDict`, and its low-detail variant to `quicModelDict`.
 void AvatarClothingPropsManager::AddModel(const JsonData& json) {
     const auto model = std::make_shared<ModelInfoSave>(ModelInfoSave::Parse(json));
     // Without an `addressablePath`, the model is loaded by its file's name.
     if (model->addressablePath.empty())
         model->addressablePath = std::filesystem::path(model->assetsPath).stem().string();
-    // Only the authoring tools use this path.
+    // Only the authoring tools need this path.
     model->saveAssetsPath.clear();
 
     QuickModelInfo lowDetail = LowDetailVariant(*model);
@@ -162,20 +167,23 @@ void AvatarClothingPropsManager::AddModel(const JsonData& json) {
     saveModelDict.Set(model->id, model);
 }
 
+// Fills `quickstaticIDInfoDict` from the items and their models. There, an item's models are found by the
+// item's static id.
 void AvatarClothingPropsManager::JoinItemsWithModels() {
-    // Returns the model, or an empty one if there is none with that id.
+    // Returns an empty model if there is none with that id.
     const auto findModel = [this](const std::string& id) {
         if (id.empty()) return QuickModelInfo();
+        // In the list of items, a model's id may have spaces around it.
         const QuickModelInfo* model = quicModelDict.Find(std::string(engine::Trim(id)));
         return model ? *model : QuickModelInfo();
     };
     for (const auto& [staticId, item] : staticIDInfoDict) {
         // The first model is for women, the second for men.
-        QuickClothingPropsModelsConfig quick{
+        QuickClothingPropsModelsConfig models{
             .staticID = staticId, .info1 = findModel(item.resModel1), .info2 = findModel(item.resModel2)};
-        const bool hasNoModel = quick.info1.id.empty() && quick.info2.id.empty();
+        const bool hasNoModel = models.info1.id.empty() && models.info2.id.empty();
         if (hasNoModel) LoggerUtils::Log("Wrong Cfg Data in ClothPropsModels");
-        quickstaticIDInfoDict.Set(staticId, std::move(quick));
+        quickstaticIDInfoDict.Set(staticId, std::move(models));
     }
 }
 
@@ -197,18 +205,17 @@ std::vector<std::shared_ptr<const ModelInfoSave>> AvatarClothingPropsManager::Fi
 }
 
 std::shared_ptr<const ModelInfoSave> AvatarClothingPropsManager::FindModelInfoSaveByPartID(
-    const AvatarEquipItem& item, const std::string& id, AvatarGender gender) const {
+    const AvatarEquipItem& item, const std::string& partId, AvatarGender gender) const {
     const std::vector<std::string> modelIds = engine::Split(GetEquipModelResId(item, gender), ";");
     for (const auto& model : FindSaveInfos(modelIds)) {
         for (const ModelEquipmentPartsSave& part : model->partsList) {
-            if (part.id == id) return model;
+            if (part.id == partId) return model;
         }
     }
     return nullptr;
 }
 
-// Returns the avatar parts that the item's models cover. The name is Chinese for the space that a model
-// takes.
+/// The name is Chinese for the space that a model takes.
 std::vector<ModelEquipmentPartsSave> AvatarClothingPropsManager::GetMoXingZhanWei(const AvatarEquipItem& item,
                                                                                   AvatarGender gender) const {
     const std::vector<std::string> modelIds = engine::Split(GetEquipModelResId(item, gender), ";");
@@ -223,6 +230,8 @@ std::vector<ModelEquipmentPartsSave> AvatarClothingPropsManager::GetMoXingZhanWe
 
 namespace {
 
+/// Returns the ids of the `parts` that have the given priority. Where two items cover the same part, the one
+/// with the low priority gives way.
 std::vector<std::string> PartIdsByPriority(const std::vector<ModelEquipmentPartsSave>& parts,
                                            bool lowPriority) {
     std::vector<std::string> ids;
@@ -234,13 +243,11 @@ std::vector<std::string> PartIdsByPriority(const std::vector<ModelEquipmentParts
 
 }  // namespace
 
-// Returns the ids of the covered parts where this item takes precedence over others.
 std::vector<std::string> AvatarClothingPropsManager::GetMoXingZhanWeiHeightIDs(const AvatarEquipItem& item,
                                                                                AvatarGender gender) const {
     return PartIdsByPriority(GetMoXingZhanWei(item, gender), /*lowPriority=*/false);
 }
 
-// Returns the ids of the covered parts where other items take precedence.
 std::vector<std::string> AvatarClothingPropsManager::GetMoXingZhanWeiLowIDs(const AvatarEquipItem& item,
                                                                             AvatarGender gender) const {
     return PartIdsByPriority(GetMoXingZhanWei(item, gender), /*lowPriority=*/true);
@@ -266,6 +273,7 @@ AvatarEquipItem& AvatarClothingPropsManager::SetEquipModelResId(AvatarEquipItem&
 AvatarEquipItem AvatarClothingPropsManager::CreateAvatarItemByStaticID(uint64_t staticID) const {
     AvatarEquipItem item;
     item.StaticID = staticID;
+    // An unknown item has no models.
     if (const ClothingPropsModelsConfig* models = staticIDInfoDict.Find(staticID)) {
         item.EquipModel1 = models->resModel1;
         item.EquipModel2 = models->resModel2;
@@ -290,7 +298,7 @@ AvatarEquipItem AvatarClothingPropsManager::Config2AvatarEquipItem(
             .nID = nID};
 }
 
-// Returns the ids of the items that a ready-made avatar wears, not those of the parts on which it wears them.
+/// Despite its name, returns ids of items, not of avatar parts.
 std::vector<std::string> AvatarClothingPropsManager::GetInitPartId(
     int32_t avatarId, const std::map<int32_t, std::vector<EquipInitItem>>* itemsByAvatar) {
     if (!itemsByAvatar) return {};

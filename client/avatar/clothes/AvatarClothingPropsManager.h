@@ -48,6 +48,8 @@ public:
     void Init();
     /// Starts reloading the table of models. Call this after a content update, which may have changed it.
     void LoadSaveInfos();
+    /// Returns the address of the list of items. With the date "0", the server lists all items, not only
+    /// those that changed recently.
     static std::string GetEquipmentConfig(const std::string& dateTime, const std::string& testStatus,
                                           const std::string& dataStatus = "online");
 
@@ -58,10 +60,10 @@ public:
     /// Returns the models with these ids. Skips unknown ids.
     std::vector<std::shared_ptr<const ModelInfoSave>> FindSaveInfos(
         const std::vector<std::string>& modelIds) const;
-    /// Returns the first of the item's models whose `partsList` contains the part `id`, or null if there is
-    /// none. A `partsList` also contains parts that the model doesn't cover.
+    /// Returns the first of the item's models whose `partsList` contains the part `partId`, or null if there
+    /// is none. A `partsList` also contains parts that the model doesn't cover.
     std::shared_ptr<const ModelInfoSave> FindModelInfoSaveByPartID(const AvatarEquipItem& item,
-                                                                   const std::string& id,
+                                                                   const std::string& partId,
                                                                    AvatarGender gender) const;
 
     /// Returns the avatar parts that the item's models for `gender` cover.
@@ -76,12 +78,14 @@ public:
 
     // --- Items
 
-    /// Returns the ids of the item's models for `gender`, separated by ";".
+    /// The next two functions get or set the ids of the item's models for `gender`, separated by ";".
     static const std::string& GetEquipModelResId(const AvatarEquipItem& item, AvatarGender gender);
     static AvatarEquipItem& SetEquipModelResId(AvatarEquipItem& item, const std::string& resIds,
                                                AvatarGender gender);
     /// Creates the item with that static id. If the id is unknown, the item has no models.
     AvatarEquipItem CreateAvatarItemByStaticID(uint64_t staticID) const;
+    /// Creates an item from its values. `nID`: id of the player's own copy. `model1` and `model2`: ids of the
+    /// models for women and for men. The client doesn't use the other models.
     static AvatarEquipItem Config2AvatarEquipItem(uint64_t nID, uint64_t staticID, int32_t equipType,
                                                   const std::string& model1, const std::string& model2,
                                                   const std::string& model3, const std::string& model4,
@@ -121,7 +125,6 @@ private:
     engine::Task<> LoadModels();
     void ParseModels(const std::string& table);
     void AddModel(const engine::JsonData& json);
-    /// Fills quickstaticIDInfoDict from the items and their models.
     void JoinItemsWithModels();
 };
 

@@ -14,11 +14,12 @@ constexpr Part AllParts[] = {
 #undef PART
 };
 
-// Lowest part numbers of "new standard" avatars, the latest generation: `FirstMesh` for meshes of the body,
-// `FirstAttachment` for things that the avatar wears or holds. Parts of older generations have lower numbers.
-constexpr Part FirstMesh{10000}, FirstAttachment{20000};
+// Lowest part numbers of "new standard" avatars, the latest generation: `FirstBodyMesh` for meshes of the
+// body, `FirstAttachment` for things that the avatar wears or holds. Parts of older generations have lower
+// numbers.
+constexpr Part FirstBodyMesh{10000}, FirstAttachment{20000};
 
-constexpr bool IsBodyMesh(Part part) { return part >= FirstMesh && part < FirstAttachment; }
+constexpr bool IsBodyMesh(Part part) { return part >= FirstBodyMesh && part < FirstAttachment; }
 
 /// State of a mesh of the body while the avatar wears nothing yet.
 constexpr const char* InitialMeshState = "0";
@@ -55,14 +56,13 @@ const BaseAvatarEquipmentData::TextDict& BaseAvatarEquipmentData::DefaultColorDi
     return colors;
 }
 
-// Returns the state of each part of an avatar that wears nothing yet.
 BaseAvatarEquipmentData::TextDict& BaseAvatarEquipmentData::NullPartDict() {
     static TextDict states;
-    // The map is empty at the first call, and again after a caller has cleared it.
+    // Callers share this map and may clear it. So fill it whenever it's empty, not only at the first call.
     if (states.Empty()) {
         for (const Part part : AllParts) {
-            // Leave out the parts of older generations of avatars, which have lower numbers.
-            const bool isNewStandard = part >= FirstMesh;
+            // The numbers of the latest generation's parts begin with `FirstBodyMesh`. Leave out older parts.
+            const bool isNewStandard = part >= FirstBodyMesh;
             if (!isNewStandard) continue;
             states.Set(engine::ToText(part), IsBodyMesh(part) ? InitialMeshState : Nothing);
         }
@@ -70,10 +70,9 @@ BaseAvatarEquipmentData::TextDict& BaseAvatarEquipmentData::NullPartDict() {
     return states;
 }
 
-// Returns the same states as NullPartDict(), but only for the meshes of the body.
 BaseAvatarEquipmentData::PartDict& BaseAvatarEquipmentData::NullPartDictnew() {
     static PartDict states;
-    // The map is empty at the first call, and again after a caller has cleared it.
+    // Callers share this map and may clear it. So fill it whenever it's empty, not only at the first call.
     if (states.Empty()) {
         for (const Part part : AllParts) {
             if (IsBodyMesh(part)) states.Set(part, InitialMeshState);

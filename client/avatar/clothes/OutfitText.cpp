@@ -35,6 +35,7 @@ std::string AvatarClothingPropsManager::Compress(const std::string& value) {
         return engine::ToBase64(engine::GZip(value));
     } catch (const std::exception& error) {
         LoggerUtils::LogError("Can't compress a text: " + std::string(error.what()));
+        // Decompress() rejects an empty text, so its readers notice the failure.
         return "";
     }
 }
@@ -43,6 +44,7 @@ std::string AvatarClothingPropsManager::Decompress(const std::string& value) {
     return engine::RepairUtf8(engine::GUnzip(engine::FromBase64(value), MaxBytes));
 }
 
+// Packs the colours of an avatar's materials into a text.
 std::string AvatarClothingPropsManager::ColorDict2CompressString(const Texts& coloursByMaterial) {
     JsonData colors = JsonData::Object();
     for (const auto& [material, color] : coloursByMaterial) colors[material] = color;
@@ -55,7 +57,7 @@ std::string AvatarClothingPropsManager::ColorDict2CompressString(const Texts& co
 
 // --- Writing an outfit
 
-// Packs an outfit into a text.
+// Packs an outfit into a text. `baseItems` are worn underneath `wornItems`.
 std::string AvatarClothingPropsManager::ItemDict2CompressString(const Worn& wornItems,
                                                                 const Worn& baseItems) const {
     // The fields of each part's entry, in the order of OutfitField.
@@ -124,6 +126,7 @@ struct Slots {
     bool hasInvalid = false;
 };
 
+/// Unpacks the text of an outfit and reads its entries. Throws an exception if the whole text is invalid.
 Slots ReadSlots(std::string text) {
     if (text.starts_with(Prefix)) text.erase(0, Prefix.size());
     const JsonData outfit = JsonData::Parse(AvatarClothingPropsManager::Decompress(text));
@@ -139,7 +142,8 @@ Slots ReadSlots(std::string text) {
     return slots;
 }
 
-/// Creates an item that an avatar wears. `ownId`: the player's own copy of this item, or 0.
+/// Creates an item that an avatar wears. `ownId`: id of the player's own copy of this item, or 0.
+/// `materials`: names of the item's materials.
 AvatarEquipItem CreateWornItem(const AvatarClothingPropsManager& items, uint64_t staticId, uint64_t ownId,
                                const std::vector<std::string>& materials) {
     AvatarEquipItem item = items.CreateAvatarItemByStaticID(staticId);
@@ -159,7 +163,9 @@ NAvatarEquipItem CreateWornItem(const QuickClothingPropsModelsConfig& models, ui
 
 }  // namespace
 
-// Unpacks an outfit. Its items have the ids of their models, for both genders.
+// Unpacks an outfit. Its items have the ids of their models, for both genders. Sets `isIdNotFound` to whether
+// the text contains unknown items or invalid entries. Callers that write the outfit back later set
+// `keepsUnknown`, so that it doesn't lose its unknown items.
 EquipNetData AvatarClothingPropsManager::CompressString2ItemDict(const std::string& packedText,
                                                                  bool& isIdNotFound,
                                                                  bool keepsUnknown) const {
@@ -174,6 +180,7 @@ EquipNetData AvatarClothingPropsManager::CompressString2ItemDict(const std::stri
         if (!isUnknown || keepsUnknown)
             items.Set(slot.part, CreateWornItem(*this, staticId, ownId, slot.materials));
     };
+    // `baseDict` has the items that are worn underneath those in `itemDict`.
     EquipNetData outfit;
     for (const Slot& slot : slots.list) {
         addItem(outfit.itemDict, slot, slot.staticId, slot.ownId);
@@ -182,7 +189,9 @@ EquipNetData AvatarClothingPropsManager::CompressString2ItemDict(const std::stri
     return outfit;
 }
 
-// Unpacks an outfit. Its items have their models for one gender, not only the ids.
+// Unpacks an outfit for an avatar of that gender. Its items have the models themselves, where
+// CompressString2ItemDict() has only their ids. Sets `isIdNotFound` to whether the text contains unknown
+// items or invalid entries.
 NewEquipNetData AvatarClothingPropsManager::NewCompressString2ItemDict(const std::string& packedText,
                                                                        bool& isIdNotFound,
                                                                        AvatarGender avatarGender) const {
@@ -197,6 +206,7 @@ NewEquipNetData AvatarClothingPropsManager::NewCompressString2ItemDict(const std
         else
             isIdNotFound = true;
     };
+    // `baseDict` has the items that are worn underneath those in `itemDict`.
     NewEquipNetData outfit;
     for (const Slot& slot : slots.list) {
         addItem(outfit.itemDict, slot.part, slot.staticId);
@@ -207,6 +217,7 @@ NewEquipNetData AvatarClothingPropsManager::NewCompressString2ItemDict(const std
 
 // --- Parts
 
+// Returns `dict` without the parts where nothing is worn. In spite of the name, compresses nothing.
 AvatarClothingPropsManager::Texts AvatarClothingPropsManager::ZipPartDict(const Texts& dict) {
     Texts worn;
     for (const auto& [part, state] : dict) {
@@ -215,9 +226,11 @@ AvatarClothingPropsManager::Texts AvatarClothingPropsManager::ZipPartDict(const 
     return worn;
 }
 
+// Undoes ZipPartDict(): returns `dict` with the missing parts, where nothing is worn.
 AvatarClothingPropsManager::Texts AvatarClothingPropsManager::ReZipPartDict(const Texts& dict) {
     Texts all = dict;
-    for (const auto& [part, state] : BaseAvatarEquipmentData::NullPartDict()) {
+    // NullPartDict() lists the parts of the latest avatars. Their initial states don't matter here.
+    for (const auto& [part, initialState] : BaseAvatarEquipmentData::NullPartDict()) {
         if (!all.Has(part)) all.Set(part, BaseAvatarEquipmentData::Nothing);
     }
     return all;

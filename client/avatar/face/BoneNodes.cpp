@@ -8,6 +8,7 @@ BoneNodes::BoneNodes(engine::Transform* rootBone, Keys keys) : m_rootBone(rootBo
     if (!rootBone) return;
     const auto addBone = [&](engine::SceneObject& bone) {
         std::string_view name = bone.Name();
+        // The bone "Jaw (1)" has the short name "Jaw".
         if (keys == Keys::Short) name = engine::Trim(name.substr(0, name.find('(')));
         m_allBones.insert_or_assign(std::string(name), &bone.Transform());
     };
@@ -15,7 +16,7 @@ BoneNodes::BoneNodes(engine::Transform* rootBone, Keys keys) : m_rootBone(rootBo
 }
 
 engine::Maybe<engine::Transform> BoneNodes::GetBoneObject(std::string_view name) const {
-    // Ignore the last space and what follows, such as the " (1)" in "Jaw (1)". Without a space, rfind()
+    // "Jaw (1)" stands for the bone "Jaw", so drop the last space and what follows. Without a space, rfind()
     // returns npos, and the whole name is looked up.
     const std::string_view nameBeforeLastSpace = name.substr(0, name.rfind(' '));
     const auto found = m_allBones.find(nameBeforeLastSpace);

@@ -48,7 +48,7 @@ engine::Vector3 NodeTransform::Get(AxisType axis) const {
             return Target->LocalEuler();
         case AxisType::Scale:
             return Target->LocalScale();
-        case AxisType::Lenght:
+        case AxisType::Lenght:  // the number of types, not a type
             break;
     }
     return {None, None, None};
@@ -76,6 +76,7 @@ float BonePoint::GetStartLocal(AxisType axis, AxisXYZType xyz) const {
 
 void BonePoint::Set(AxisType axis, AxisXYZType xyz, float value) {
     engine::Vector3 changed = m_nodeObject.Get(axis);
+    // This throws for an unknown `xyz`.
     AxisValue(changed, xyz) = value;
 
     // Ignore values that aren't finite: a double from the network may be too large for a float.

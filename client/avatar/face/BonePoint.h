@@ -27,7 +27,7 @@ public:
 
 protected:
     virtual void RChange(AxisType axis, AxisXYZType xyz, float value) = 0;
-    /// Sets all nine offsets: position, rotation and scale on each axis.
+    /// Sets all nine offsets from the start pose: position, rotation and scale on each axis.
     void RChangeAll(const PointAxes& axes);
 };
 

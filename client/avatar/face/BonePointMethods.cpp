@@ -12,6 +12,8 @@ constexpr bool IsNegated(AxisType axis, AxisXYZType xyz) {
 
 }  // namespace
 
+/// Converts a slider's offset to a local value of the bone. For mirrored values, this isn't the value that
+/// RChange() sets, which is always `start + offset`.
 double CentrePoint::GetFormValue(AxisType axis, AxisXYZType xyz, double offset) const {
     const double start = m_bonePoint.GetStartLocal(axis, xyz);
     // For a mirrored value, the offset counts from the negated start value.
@@ -27,12 +29,13 @@ void CentrePoint::AChange(AxisType axis, AxisXYZType xyz, float value) {
     m_bonePoint.Set(axis, xyz, IsNegated(axis, xyz) ? -value : value);
 }
 
+/// Converts a slider's offset to a local value of the left bone. For mirrored values, this isn't the value
+/// that RChange() sets, which is always `start + offset`.
 double PairPoint::GetFormValue(AxisType axis, AxisXYZType xyz, double offset) const {
     const double start = m_leftBonePoint.GetStartLocal(axis, xyz);
     if (!IsMirrored(axis, xyz)) return start + offset;
 
-    // For a mirrored value, the offset is subtracted: from the start value for the rotation about y,
-    // otherwise from the negated start value.
+    // Rotations about y are measured from the start value, other mirrored values from the negated one.
     const bool isRotationAboutY = axis == AxisType::Rotation && xyz == AxisXYZType::Y;
     if (isRotationAboutY) return start - offset;
     return -offset - start;

@@ -46,6 +46,7 @@ std::optional<std::string> PathOfPoint(const PathsByName& paths, std::string_vie
 
 }  // namespace
 
+// Writes a draft of the node table, which lists the points of a face and the bones that they move.
 void GetNodeInfoPath::OnStarted() {
     // If writing fails, only log the error: in an installed client, shipped files are read-only.
     engine::CatchAndLog("GetNodeInfoPath", [this] {
@@ -59,7 +60,8 @@ void GetNodeInfoPath::InitSavePathFile() {
     if (!engine::files::Exists(m_fileName)) engine::files::Write(m_fileName, "");
 }
 
-// Writes the output file: a row for each face point, with the point's id and the paths of its bones.
+// Writes the draft of the node table: a row for each face point, with the point's id and the paths of its
+// bones.
 void GetNodeInfoPath::Saves() {
     PathsByName paths;
     const auto addPath = [&](engine::SceneObject& node) { paths[node.Name()] = PathOf(node); };

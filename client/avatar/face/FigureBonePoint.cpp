@@ -2,10 +2,12 @@
 
 namespace LOM::Ivra {
 
+/// Applies the value of a slider: an offset from the bone's start pose. `OptionAxisType` tells whether the
+/// sliders change the position, rotation or scale.
 void FigureBonePoint::ChangeForm(int32_t index, float value) {
     // The sliders 0, 1 and 2 stand for x, y and z.
     const auto xyz = static_cast<AxisXYZType>(index);
-    // Apply the offset to the bone.
+    // The R stands for relative: this sets an offset from the start pose.
     RChange(OptionAxisType, xyz, value);
 
     // Store the new offset beside those of the other axes.

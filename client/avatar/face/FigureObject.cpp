@@ -5,6 +5,7 @@
 
 namespace LOM::Ivra {
 
+/// Creates the points of a face. `m_points` has them by name, `m_bonePointName` has the name for each id.
 FigurePoint::FigurePoint(const std::vector<NodeInfoData>& nodeRows, const BoneNodes& bones)
     : m_bonePointName(nodeRows.size()) {
     for (const NodeInfoData& data : nodeRows) {
@@ -60,7 +61,7 @@ std::unique_ptr<FigureBonePoint> FigurePoint::Create(const NodeInfoData& data, c
         engine::LogWarning("格式有问题：{0}", data.m_path);
         return nullptr;
     }
-    // The path names a left and a right bone, or a single bone, which is both the first and the last.
+    // The path names a left and a right bone, or a single bone. Then `first` and `last` are the same.
     const bool isPair = names.size() == 2;
     const auto first = bones.GetBoneObject(names.front());
     const auto last = bones.GetBoneObject(names.back());
@@ -74,6 +75,7 @@ std::unique_ptr<FigureBonePoint> FigurePoint::Create(const NodeInfoData& data, c
         point = std::make_unique<BonePointMethodsB::FigureBonePoint_LR>(data, *first, *last);
     else
         point = std::make_unique<BonePointMethodsB::FigureBonePoint_Centre>(data, *first, bones);
+    // Hair moves with the face: the bone "Hair_Jaw" copies the changes of "Jaw".
     const std::vector<engine::Transform*> hairBones = bones.GetCorrelationBoneObject(names.front());
     point->SetAttach(hairBones);
     return point;
@@ -82,6 +84,7 @@ std::unique_ptr<FigureBonePoint> FigurePoint::Create(const NodeInfoData& data, c
 FigureObject::FigureObject(int32_t gender, engine::SceneObject* head, engine::Transform* rootBone,
                            const std::vector<NodeInfoData>& nodeRows)
     : m_gender(gender), m_head(head), m_bones(rootBone), m_point(nodeRows, m_bones) {
+    // The head stays hidden until SetAction(true) is called.
     if (head) head->SetActive(false);
 }
 

@@ -22,6 +22,7 @@ void CollectMeshes(engine::SceneObject& object, std::vector<engine::SkinnedMeshR
 }  // namespace
 
 void FigurePartBase::SetColor(int32_t index) {
+    // A part without colours ignores the call.
     if (!ColorData) return;
     const bool isInRange = index >= 0 && static_cast<size_t>(index) < ColorData->m_colors.size();
     if (isInRange)
@@ -43,6 +44,7 @@ engine::Colour FigurePartBase::GetColor() const {
 FigureBonePart::FigureBonePart(FigureObject& owner, int32_t type, const std::vector<int32_t>& ids)
     : FigurePartBase(owner, type) {
     for (const int32_t id : ids) {
+        // Ids count from 1, indices from 0. `point` is null if the face has none with this id.
         FigureBonePoint* point = owner.Point()[id - 1];
         const bool isListed = std::find(m_points.begin(), m_points.end(), point) != m_points.end();
         if (point && !isListed) m_points.push_back(point);
@@ -58,7 +60,7 @@ void FigureMeshPart::SetAction(bool action) {
 }
 
 void FigureMeshPart::SetPartMeshData(engine::SceneObject* newMesh) {
-    // Hide the old mesh.
+    // SetAction() hides or shows the current mesh.
     SetAction(false);
     m_currentMesh = newMesh;
     if (!newMesh) return;
@@ -69,19 +71,22 @@ void FigureMeshPart::SetPartMeshData(engine::SceneObject* newMesh) {
 }
 
 void FigureMeshPart::SetMeshBones(engine::SceneObject& target) {
-    // An object that is shown again is already bound. Objects are recognised by name.
+    // An object that is shown again is already bound. Objects are recognised by name, so another object with
+    // the same name counts as bound, too.
     const bool isNew = m_boundNames.insert(target.Name()).second;
     if (!isNew) return;
 
     std::vector<engine::SkinnedMeshRenderer*> meshes;
     CollectMeshes(target, meshes);
     for (engine::SkinnedMeshRenderer* mesh : meshes) {
-        // If a mesh already uses the figure's bones, leave the remaining ones as they are, too.
+        // If a mesh already uses the figure's bones, the remaining ones count as bound, too.
         const bool wasUnbound = BindBones(*mesh);
         if (!wasUnbound) return;
     }
 }
 
+/// Replaces the mesh's bones by the figure's bones with the same names. If the mesh already uses the figure's
+/// bones, does nothing and returns false.
 bool FigureMeshPart::BindBones(engine::SkinnedMeshRenderer& mesh) {
     const auto findFigureBone = [this](const engine::Transform& meshBone) {
         return Owner.Bones().GetBoneObject(meshBone.Owner().Name());

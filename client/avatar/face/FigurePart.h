@@ -112,8 +112,6 @@ protected:
     void ApplyPartData(const std::any& /*data*/) override {}
 
 private:
-    /// Binds `mesh` to the figure's bones. If its root bone already is one of these bones, does nothing and
-    /// returns false.
     bool BindBones(engine::SkinnedMeshRenderer& mesh);
 
     /// Names of the objects whose meshes have been bound.

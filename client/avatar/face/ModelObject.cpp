@@ -46,7 +46,7 @@ std::unique_ptr<ModelBonePoint> ModelPoint::Create(ModelObject& owner, const Nod
         engine::LogError("格式有问题：{0}", data.m_path);
         return nullptr;
     }
-    // The path names a left and a right bone, or a single bone, which is both the first and the last.
+    // The path names a left and a right bone, or a single bone. Then `first` and `last` are the same.
     const bool isPair = names.size() == 2;
     const auto first = owner.Bones.GetBoneObject(names.front());
     const auto last = owner.Bones.GetBoneObject(names.back());
@@ -60,6 +60,7 @@ std::unique_ptr<ModelBonePoint> ModelPoint::Create(ModelObject& owner, const Nod
         point = std::make_unique<ModelBonePoint_LR>(&owner, *first, *last);
     else
         point = std::make_unique<ModelBonePoint_Centre>(&owner, *first);
+    // Hair moves with the face: the bone "Hair_Jaw" copies the changes of "Jaw".
     const std::vector<engine::Transform*> hairBones = owner.Bones.GetCorrelationBoneObject(names.front());
     point->SetAttach(hairBones);
     return point;

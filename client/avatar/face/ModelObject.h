@@ -77,7 +77,7 @@ private:
 class ModelPoint {
 public:
     /// Creates the face point that `data` describes. Logs and returns null if the path in `data` is malformed
-    /// or a bone is missing.
+    /// or a bone is missing. Ignores the head: `owner` has all bones.
     static std::unique_ptr<ModelBonePoint> Create(ModelObject& owner, const NodeInfoData& data,
                                                   const engine::SceneObject* head);
     static engine::Maybe<engine::SceneObject> GetTarget(std::string_view path,
@@ -95,7 +95,7 @@ public:
         explicit BoneNodes(engine::Transform* rootBone) : Ivra::BoneNodes(rootBone, Keys::Whole) {}
     };
 
-    /// `head` is the name of the head's bone.
+    /// `male` is a GenderType: 0 for female, 1 for male. `head` is the name of the head's bone.
     ModelObject(int32_t male, engine::Transform* root, std::string_view head,
                 const std::vector<NodeInfoData>& nodeRows);
     ModelObject(const ModelObject&) = delete;

@@ -8,6 +8,7 @@
 namespace LOM::Ivra {
 
 engine::Task<> NodeInfoDataManager::OrbixWebRequestReadQuorvelData() {
+    // This stores the file's text in `m_content`.
     co_await DataFile::OrbixWebRequestReadQuorvelData();
     engine::CatchAndLog(m_JsonFileName, [this] {
         m_dataObj = engine::FromJson<std::vector<NodeData>>(engine::JsonData::Parse(m_content));

@@ -50,7 +50,8 @@ void CsvTable::ReadData(const std::optional<std::string>& text) {
     if (!text) return;
     for (const std::string& line : Lines(*text)) {
         Row cells = engine::Split(line, ",");
-        // The first `m_Interval` lines, which come before the header, are skipped.
+        // `m_Interval`: number of lines before the header, which are skipped. `m_Count`: number of lines that
+        // have been read.
         const bool isHeader = m_Count == m_Interval;
         const bool isBelowHeader = m_Count > m_Interval;
         if (isHeader) {
@@ -64,9 +65,10 @@ void CsvTable::ReadData(const std::optional<std::string>& text) {
 }
 
 std::string CsvTable::GetFilePath(const std::string& filename) {
+    // On these systems, the tables are in the folder for persistent data.
     if (App::IsIOS() || App::IsOSX()) return folders::PersistentFilePath(filename);
 
-    // The address of a file is its path, on some devices with a scheme in front of it.
+    // On some devices, the address of a file has a scheme in front of the path.
     const std::string address = folders::ShippedFileUrl(filename);
     constexpr std::string_view scheme = "file://";
     return address.starts_with(scheme) ? address.substr(scheme.size()) : address;

@@ -27,6 +27,7 @@ public:
     void ReadFileData(const std::string& filename, int32_t linesBeforeHeader);
     /// Clears the table and returns the text of the file, or std::nullopt if no file name is set.
     std::optional<std::string> ReadStream();
+    /// Fills the table from the text of a CSV file.
     virtual void ReadData(const std::optional<std::string>& text);
     static std::string GetFilePath(const std::string& filename);
     /// Writes the table to its file, without the lines that were before the header. Adds a comma after each

@@ -15,11 +15,13 @@ void DataFile::SetJsonFileName(const std::string& value) {
     m_path = m_uri.empty() ? std::string() : folders::PersistentFilePath(value);
 }
 
+// Reads `uri` into m_content. Returns whether that has succeeded.
 engine::Task<bool> DataFile::Read(std::string uri) {
     const auto request = engine::HttpRequest::Send({.url = std::move(uri)});
     co_await request;
     const engine::HttpAnswer& answer = request->Answer();
-    // Keep the old content if there was no response. Any response replaces it, even an error page.
+    // Keep the old content if there was no response. Any response replaces it, even an error page: the
+    // derived class finds out when it parses the content.
     const bool hasResponse = answer.outcome != engine::HttpOutcome::NoConnection;
     if (hasResponse)
         m_content = answer.body;
@@ -36,7 +38,6 @@ engine::Task<> DataFile::ReadAndSaveCopy() {
         engine::CatchAndLog("Can't save a copy of a table", [&] { engine::files::Write(m_path, m_content); });
 }
 
-// Reads the shipped file. On phones, also saves a copy.
 engine::Task<> DataFile::OrbixWebRequestReadQuorvelData() {
     if (folders::ShouldSaveCopies()) {
         engine::LogInfo("m_path = {0}", m_path);
@@ -44,6 +45,7 @@ engine::Task<> DataFile::OrbixWebRequestReadQuorvelData() {
     } else {
         co_await Read(m_uri);
     }
+    // This doesn't say whether reading has succeeded.
     m_isLoadFinish = true;
 }
 
@@ -62,6 +64,7 @@ engine::Task<> ChangingDataFile::OrbixWebRequestReadQuorvelData() {
 }
 
 void ChangingDataFile::Save(const engine::JsonData& data) const {
+    // If writing fails, the file keeps its old content. The caller isn't told: only the log shows it.
     try {
         engine::files::Write(m_path, data.Write());
     } catch (const std::exception& error) {

@@ -19,6 +19,7 @@ std::string CheckedPath(std::string (*pathInFolder)(const std::string&), const s
     const std::filesystem::path path = std::filesystem::path(name).lexically_normal();
     const bool staysInFolder = path.is_relative() && (path.empty() || *path.begin() != "..");
     if (!staysInFolder) {
+        // The text says that the path is empty: that's what the caller gets.
         engine::LogWarning("路径为空！ {0}", name);
         return {};
     }

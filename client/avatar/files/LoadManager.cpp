@@ -32,6 +32,7 @@ BaseAssetsLoadManager::BaseAssetsLoadManager(const std::string& folder)
 void BaseAssetsLoadManager::SetFileName(const std::string& value) {
     BaseLoadManager::SetFileName(value);
     if (value.empty()) return;
+    // Phones read their own copy of the file, which the first Load() saves.
     m_uri = folders::ShouldSaveCopies() ? folders::PersistentFilePath(m_folder + value)
                                         : folders::ShippedFileUrl(m_folder + value);
 }
@@ -56,7 +57,7 @@ engine::Task<> BaseAssetsLoadManager::Load() {
         engine::LogWarning("路径为空！");
         co_return;
     }
-    // On phones, `m_uri` is the path of a copy, which is missing before the first read.
+    // On phones, `m_uri` is the path of this copy.
     const bool isCopyMissing = folders::ShouldSaveCopies() && !engine::files::Exists(m_uri);
     if (!isCopyMissing) {
         co_await AssetsLoad(m_uri);
@@ -68,6 +69,7 @@ engine::Task<> BaseAssetsLoadManager::Load() {
         engine::CatchAndLog("Can't save a copy of a file", [&] { engine::files::Write(m_uri, m_bytes); });
 }
 
+/// Loads an image and stores its texture in `m_texture2Ds`.
 engine::Task<> LoadTexture2DManager::AssetsLoad_OrbixWebRequest(std::string uri) {
     co_await BaseAssetsLoadManager::AssetsLoad_OrbixWebRequest(uri);
     if (m_isError) co_return;
@@ -78,9 +80,10 @@ engine::Task<> LoadTexture2DManager::AssetsLoad_OrbixWebRequest(std::string uri)
     }
 }
 
+/// Loads an image and stores it in `m_resultDic` as a sprite.
 engine::Task<> LoadSpriteManager::AssetsLoad_OrbixWebRequest(std::string uri) {
     co_await LoadTexture2DManager::AssetsLoad_OrbixWebRequest(std::move(uri));
-    // If loading failed, store null, so that the image isn't read again.
+    // If loading failed, store null, so that later calls of Load() don't read the image again.
     SpriteAsset sprite;
     if (!m_isError) sprite = SpriteFromTexture(m_texture2Ds[FileName()]);
     m_resultDic[FileName()] = std::move(sprite);

@@ -36,8 +36,10 @@ public:
     using BaseLoadManager::FileName;
     void SetFileName(const std::string& value) override;
 
+    /// Reads the file at `uri` into `m_bytes`. If that fails, sets `m_isError`.
     virtual engine::Task<> AssetsLoad_OrbixWebRequest(std::string uri);
     virtual engine::Task<> AssetsLoad(std::string uri) { return AssetsLoad_OrbixWebRequest(std::move(uri)); }
+    /// Reads the file whose name SetFileName() has set.
     virtual engine::Task<> Load();
 
 protected:

@@ -5,13 +5,15 @@
 
 namespace LOM::Ivra {
 
+/// Finds out which meshes have which shape of the face.
 void BlendShapeModel::OnStarted() {
     m_started = true;
     for (engine::SkinnedMeshRenderer* face : Owner().GetComponentsBelow<engine::SkinnedMeshRenderer>()) {
         if (!face->Mesh()) continue;
         const size_t shapeCount = std::min(face->Mesh()->BlendShapeCount(), Count);
         for (size_t shape = 0; shape < shapeCount; ++shape) {
-            // An empty name stands for a shape that the mesh doesn't have.
+            // All face meshes have their shapes in the same order. A shape without a name keeps the place of
+            // one that the mesh lacks.
             const bool hasShape = !face->Mesh()->BlendShapeName(shape).empty();
             if (hasShape) m_renderers[shape].emplace_back(face);
         }
@@ -58,6 +60,7 @@ void BlendShapeModel::ResetBlendShape() {
     for (size_t i = 0; i < Count; ++i) SetShapeWeight(i, 0);
 }
 
+/// Makes the face smile slightly: weights go up to 100.
 void BlendShapeModel::Smile() {
     constexpr std::pair<BlendShapeName, float> Shapes[] = {{BlendShapeName::MouthDimpleLeft, 35.0f},
                                                            {BlendShapeName::MouthDimpleRight, 35.0f},

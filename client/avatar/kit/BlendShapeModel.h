@@ -35,7 +35,8 @@ public:
     /// for any other text.
     static std::optional<BlendShapeName> ShapeOf(std::string_view name);
 
-    /// Sets the weight of one shape. Throws a std::out_of_range if no mesh has that shape.
+    /// Sets the weight of one shape, from 0 to 100. Does nothing until the component has started. Throws a
+    /// std::out_of_range if no mesh has that shape.
     void SetBlendShapeValue(const std::string& name, float value);
     void SetBlendShapeValue(int32_t index, float value);
     void SetBlendShapeValue(BlendShapeName nameEnum, float value) {

@@ -52,7 +52,7 @@ private:
     List<T>* Find(SceneObject& owner) {
         const auto entry = m_dic.find(&owner);
         if (entry == m_dic.end()) return nullptr;
-        // The entry may belong to a destroyed object that had the same address.
+        // The entry may belong to a destroyed object that had the same address. Then its `object` is null.
         if (entry->second.object != &owner) return nullptr;
 
         const auto list = entry->second.events.find(typeid(T));

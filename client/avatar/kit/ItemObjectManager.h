@@ -28,11 +28,12 @@ public:
         item->Transform().SetLocalPosition({});
         item->Transform().SetLocalScale(engine::Vector3::One());
         item->SetActive(true);
+        // Make room in `m_allItem`.
         SetItemLenght(index + 1);
         m_allItem[static_cast<size_t>(index)] = item;
         return item;
     }
-    /// Called for each item that ShowItem() shows.
+    /// Called for each item that ShowItem() shows. Derived classes can fill the item here.
     virtual void Item(int32_t /*index*/) {}
     virtual void ShowItem(int32_t length) = 0;
 
@@ -115,6 +116,8 @@ public:
         if (toggle) toggle->SetGroup(m_group.Get());
         return toggle;
     }
+    /// Shows the first `length` items and hides the others. `m_allItem` has the items' scene objects,
+    /// `m_allItemObj` the `R` that controls each of them.
     void ShowItem(int32_t length) override {
         SetItemLenght(length);
         for (int32_t i = 0; i < std::max(this->m_count, length); ++i) {
@@ -128,6 +131,7 @@ public:
             } else if (m_allItemObj[index] && isShown != wasShown) {
                 m_allItemObj[index]->SetActive(isShown);
             }
+            // Let the derived class fill the item.
             if (isShown) this->Item(i);
         }
         this->m_count = length;
@@ -142,9 +146,11 @@ protected:
     engine::Ref<engine::ui::GridLayout> m_grid;
     engine::Ref<engine::ui::ToggleGroup> m_group;
     ToggleItem::Action m_itemAction;
+    /// The `R` of each object in `m_allItem`, with the same index. Null if the derived class creates none.
     std::vector<std::unique_ptr<R>> m_allItemObj;
 };
 
+/// Resizes the panel to fit `childCount` items. The panel of a flexible grid keeps its size.
 template <typename T, typename R>
 void ToggleItemManager<T, R>::SetGrid(int32_t childCount) {
     using engine::ui::GridConstraint;

@@ -31,6 +31,8 @@ engine::Task<> OrbixMicrophone::AskForPermission() {
     ChooseDevice();
 }
 
+/// Keeps the chosen microphone if it's connected, otherwise chooses the first one. Chooses none until the
+/// user has given permission.
 void OrbixMicrophone::ChooseDevice() {
     std::vector<std::string> devices;
     if (!IsMicrophoneForbidden()) devices = engine::Microphone::Devices();
@@ -62,6 +64,7 @@ float OrbixMicrophone::GetVolume() const {
     const bool isRecording = m_recording && m_recording->Running();
     if (!isRecording || m_recording->Position() <= Window) return 0;
 
+    // The newest sample, at Position() - 1, is left out.
     float samples[Window] = {};
     m_recording->Clip()->Read(m_recording->Position() - Window - 1, samples);
     const float peak = *std::max_element(std::begin(samples), std::end(samples));

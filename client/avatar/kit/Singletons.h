@@ -38,7 +38,7 @@ public:
 
     void OnCreated() override {
         if (s_instance)
-            Remove();
+            Remove();  // only this component, not its object
         else
             s_instance = this;
     }

@@ -14,8 +14,8 @@ ToggleItem::~ToggleItem() {
 }
 
 void ToggleItem::SetIsOnWithoutNotify(bool value) {
-    // The group turns off the toggle that is on now, but OnValueChanged() isn't called for it. So make that
-    // toggle interactable here.
+    // A toggle that is on isn't interactable. The group turns off the one that is on now, but without a call
+    // of OnValueChanged(). So make it interactable here.
     const engine::ui::ToggleGroup* group = m_toggle->Group();
     if (value && group) {
         for (engine::ui::Toggle* other : group->Owner().GetComponentsBelow<engine::ui::Toggle>()) {
@@ -33,6 +33,7 @@ void ToggleItem::OnValueChanged(bool value) {
     // so read the toggle's state afterwards.
     const engine::Ref<engine::ui::Toggle> toggle = m_toggle;
     engine::CallHook(m_action, value);
+    // A toggle that is on can't be clicked, so that the same choice isn't reported twice.
     if (toggle) toggle->SetInteractable(!toggle->IsOn());
 }
 

@@ -23,8 +23,8 @@ void UpdateManager::AddTimerEndEvents(float delay, Callback callback) {
     *timer = [this, timer, callback = std::move(callback), end = engine::Now() + delay] {
         if (engine::Now() < end) return;
 
-        // Remove the timer first, so that it doesn't fire again if `callback` throws. `self` keeps this
-        // lambda alive until it returns.
+        // `*timer` is this lambda. Remove it first, so that it doesn't fire again if `callback` throws.
+        // `self` keeps it alive until it returns.
         const Callback self = std::exchange(*timer, nullptr);
         RemoveCallBack(self);
         callback();

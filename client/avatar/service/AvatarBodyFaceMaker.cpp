@@ -16,8 +16,8 @@ using engine::Vector3;
 
 namespace {
 
-/// Returns whether ParseFloat() has rejected `text` because the number is out of a float's range, and not
-/// because the text isn't a number.
+/// Returns true for a number that is out of a float's range, false for a text that isn't a number.
+/// ParseFloat() rejects both, but ReadAxis() has to tell them apart.
 bool IsOutOfRange(std::string_view text) {
     // from_chars() accepts neither spaces nor a plus sign before the number.
     text = engine::Trim(text);
@@ -38,6 +38,7 @@ constexpr int32_t AllAxes = 3;
 
 /// Returns whether SetLocalPosition(), SetLocalRotation() and SetLocalScale() accept these arguments.
 bool CanSet(const Transform* bone, float value, int32_t axis) {
+    // UnsetNumber, with either sign.
     const bool isUnset = std::abs(value) == std::numeric_limits<float>::max();
     const bool isAxis = axis >= 0 && axis <= AllAxes;
     return bone && std::isfinite(value) && !isUnset && isAxis;
@@ -62,7 +63,8 @@ Vector3 WithAxis(Vector3 vector, float value, int32_t axis) {
     return vector;
 }
 
-/// Passes x, y and z of `values` to `setAxis`, each divided by `divisor`. Skips those that are UnsetNumber.
+/// Passes x, y and z of `values` to `setAxis`, which sets one axis of `bone`. `divisor`: the factor by which
+/// the values were multiplied. Skips an axis with UnsetNumber, so the bone keeps its value there.
 void SetAxes(Transform* bone, const Vector3& values, float divisor,
              void (*setAxis)(Transform* bone, float value, int32_t axis)) {
     int32_t axis = 0;
@@ -94,8 +96,6 @@ void AvatarBodyFaceMaker::MakeBodyFace(const BoneMap& bonesByName, const BoneLis
     callback(Succeeded);
 }
 
-/// Reads the whole text before any bone is changed, and throws if any part is invalid. So a damaged text,
-/// which may come from another user, never leaves an avatar half changed.
 std::optional<AvatarBodyFaceMaker::BodyFace> AvatarBodyFaceMaker::ReadBodyFace(const std::string& shapeText) {
     // The pieces are the bones, the root's height and the colours. This class doesn't use the colours.
     const std::vector<std::string> pieces = engine::Split(shapeText, "#");
@@ -144,6 +144,7 @@ void AvatarBodyFaceMaker::MakeBodyFace(const BoneMap& bonesByName, const BoneLis
         const auto bone = GetBoneFromParam(item.controlName, bonesByName, bonesByIndex, indexByName);
         SetBoneValue(bone, item, divisor);
     }
+    // Unlike the text of a shape, the list doesn't contain the root's height.
     StandOnFeet(rotateRoot, footSteps, foottoe);
     callback(Succeeded);
 }
@@ -157,7 +158,6 @@ engine::Maybe<Transform> AvatarBodyFaceMaker::GetBoneFromParam(const std::string
         return bone == bonesByName.end() ? nullptr : bone->second.Get();
     }
 
-    // Without a map of bones, `indexByName` has the bone's index in `bonesByIndex`.
     const auto found = indexByName.find(boneName);
     if (found == indexByName.end() || found->second < 0) return nullptr;
     const auto index = static_cast<size_t>(found->second);
@@ -196,7 +196,7 @@ Vector3 AvatarBodyFaceMaker::GetVec3ByString(std::string_view text) {
     // The first and the last character that isn't a space are the brackets.
     const size_t opening = text.find_first_not_of(' ');
     const size_t closing = text.find_last_not_of(' ');
-    // They are the same in a text with a single character, and both npos in an empty one.
+    // The text has no room for two brackets: it's empty (both are npos) or has a single character.
     if (opening == closing) return Config::Define::Avatar::UnsetVector;
 
     const std::string_view numbers = text.substr(opening + 1, closing - opening - 1);

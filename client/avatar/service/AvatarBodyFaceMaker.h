@@ -57,9 +57,12 @@ public:
         std::vector<BoneItem> bones;
         float height = 0;
     };
-    /// Reads a shape from its text. Throws if the text is invalid. Returns std::nullopt if the text is valid
-    /// but doesn't change the avatar. Any thread may call this.
+    /// Reads a shape from its text, before any bone is changed. Throws if any part of the text is invalid, so
+    /// a damaged text, which may come from another user, never leaves an avatar half changed. Returns
+    /// std::nullopt if the text is valid but doesn't change the avatar. Any thread may call this.
     static std::optional<BodyFace> ReadBodyFace(const std::string& shapeText);
+    /// Gives the bones the values in `shape`, and the root its height. `divisor`: the factor by which the
+    /// values of the bones, but not the height, were multiplied.
     static void Apply(const BodyFace& shape, const BoneMap& bonesByName, const BoneList& bonesByIndex,
                       const NameIndex& indexByName, Transform* rotateRoot, float divisor = Factor);
 
@@ -81,10 +84,13 @@ public:
                          const NameIndex& indexByName) {
         return !bonesByName.empty() || (!bonesByIndex.empty() && !indexByName.empty());
     }
+    /// Returns the bone with that name, or null.
     static engine::Maybe<Transform> GetBoneFromParam(const std::string& boneName, const BoneMap& bonesByName,
                                                      const BoneList& bonesByIndex,
                                                      const NameIndex& indexByName);
     static void SetBoneValue(Transform* bone, const BoneItem& boneItem, float divisor = Factor);
+    /// Raises or lowers the bone `rotateRoot`, so that the feet stand on the ground. The root's height is the
+    /// difference in height between two bones of a foot, `footSteps` and `foottoe`.
     static void StandOnFeet(Transform* rotateRoot, const Transform* footSteps, const Transform* foottoe);
 
     // `axis` is 0 for x, 1 for y, 2 for z, and 3 for all of them. The functions do nothing if `bone` is
@@ -94,8 +100,8 @@ public:
     static void SetLocalRotation(Transform* bone, float value, int32_t axis);
     static void SetLocalScale(Transform* bone, float value, int32_t axis);
 
-    /// Reads a text like "(1, 2, 3)". Returns UnsetVector unless there are three pieces. A piece that isn't a
-    /// number becomes 0.
+    /// Reads a text like "(1, 2, 3)". Returns UnsetVector, which changes nothing, unless there are three
+    /// pieces. A piece that isn't a number becomes 0.
     static engine::Vector3 GetVec3ByString(std::string_view text);
 };
 

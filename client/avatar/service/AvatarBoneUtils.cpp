@@ -6,8 +6,8 @@ namespace Telvo::Zuzi::QEL::Avatar {
 
 namespace {
 
-/// Moves bones back to the model's rest pose, but only those for whose names `isSelected` returns true.
-/// `divisor`: the factor by which the stored rest pose was multiplied.
+/// Moves bones back to the rest pose of the model `staticId`, but only those for whose names `isSelected`
+/// returns true.
 template <typename IsSelected>
 void ResetBones(int32_t staticId, engine::Transform* rootBone, float divisor, IsSelected&& isSelected) {
     if (!rootBone || divisor == 0) return;
@@ -16,6 +16,7 @@ void ResetBones(int32_t staticId, engine::Transform* rootBone, float divisor, Is
         const auto pose = restPose.find(object.Name());
         if (pose == restPose.end() || !isSelected(object.Name())) return;
 
+        // The rest pose is stored like the shapes of avatars: as the real values multiplied by `divisor`.
         engine::Transform& bone = object.Transform();
         bone.SetLocalPosition(pose->second.pos / divisor);
         bone.SetLocalScale(pose->second.scale / divisor);

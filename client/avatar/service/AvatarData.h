@@ -49,6 +49,8 @@ public:
     /// The bone that is raised or lowered so that the feet stand on the ground.
     Bone RotateRoot;
 
+    /// Stores the bones and `makeData`, the text that shapes them. The bones are either in `boneDic`, or in
+    /// `boneArr` with their indices in `nameIndexDic`.
     void SetBodyFaceData(std::map<std::string, Bone> boneDic, std::map<std::string, int32_t> nameIndexDic,
                          std::vector<Bone> boneArr, engine::Transform* rotateRoot, std::string makeData);
 };

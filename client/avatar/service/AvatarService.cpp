@@ -9,6 +9,7 @@ namespace Telvo::Zuzi::QEL::Avatar {
 using engine::Severity;
 using RenderPipelines::PiplineShaderMngr;
 
+/// Plays an animation. If its name or its player is missing, only logs that, and never calls `callback`.
 void AvatarService::PlayAnimation(const Abstract::BaseAvatarAnimData& animationData,
                                   const Callback& callback) {
     // Copy the name: when PlayAnim() returns, `animationData` may already name the next animation.

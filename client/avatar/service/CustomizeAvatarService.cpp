@@ -24,6 +24,8 @@ void CustomizeAvatarService::SetBonePosition(Transform* leftBone, Transform* rig
 
 void CustomizeAvatarService::SetBoneScale(Transform* leftBone, Transform* rightBone, float value,
                                           int32_t axis, SYMMETRY_TYPE type) {
+    // Without a left bone, the right bone keeps its scale. SetBonePosition() and SetBoneRotation() don't need
+    // a left bone.
     if (!leftBone) return;
     Maker::SetLocalScale(leftBone, value, axis);
     Maker::SetLocalScale(rightBone, ValueOfRightBone(value, type), axis);
@@ -35,6 +37,7 @@ void CustomizeAvatarService::SetBoneRotation(Transform* leftBone, Transform* rig
     Maker::SetLocalRotation(rightBone, ValueOfRightBone(value, type), axis);
 }
 
+/// Applies those items of `boneItems` that belong to `controlType`: the head or the body.
 void CustomizeAvatarService::CustomizeAvatarByTemplate(ControlType controlType,
                                                        const AvatarBonesData& bonesData,
                                                        const BoneItems& boneItems,
@@ -52,7 +55,7 @@ void CustomizeAvatarService::CustomizeAvatarByTemplate(ControlType controlType,
                                                   bonesData.NameDic);
         if (!bone) continue;
 
-        // An item is selected by its own type or by that of its bone.
+        // An item belongs to `controlType` if either its own type or its bone's type says so.
         const bool isFaceBone = faceBones.contains(bone->Owner().Name());
         const ControlType boneType = isFaceBone ? ControlType::CONTROL_HEAD : ControlType::CONTROL_BODY;
         const bool isSelected = item.controlType == controlType || boneType == controlType;

@@ -14,8 +14,8 @@ constexpr int ShaderQueue = -1, CutoutQueue = 2450, TransparentQueue = 3000;
 
 // Names of the shaders' properties, then of their keywords.
 constexpr const char *SourceBlend = "_SrcBlend", *TargetBlend = "_DstBlend", *WritesDepth = "_ZWrite";
-constexpr const char *CutsOut = "_ALPHATEST_ON", *Blends = "_ALPHABLEND_ON",
-                     *Premultiplies = "_ALPHAPREMULTIPLY_ON";
+constexpr const char *CutoutKeyword = "_ALPHATEST_ON", *BlendKeyword = "_ALPHABLEND_ON",
+                     *PremultiplyKeyword = "_ALPHAPREMULTIPLY_ON";
 
 /// How a material is combined with the picture behind it.
 struct BlendSettings {
@@ -38,9 +38,11 @@ const PiplineShaderMngr::Shader& GetOrFindShader(PiplineShaderMngr::Shader& slot
     return slot;
 }
 
+/// Calls `change` for all materials on and below `root`. These are the renderers' own copies, so other
+/// objects with the same materials don't change.
 template <typename Change>
 void ForEachMaterialBelow(engine::SceneObject& root, Change&& change) {
-    for (engine::Renderer* renderer : root.GetComponentsBelow<engine::Renderer>(true)) {
+    for (engine::Renderer* renderer : root.GetComponentsBelow<engine::Renderer>(/*withInactive=*/true)) {
         for (const auto& material : renderer->OwnMaterials()) {
             if (material) change(*material);
         }
@@ -52,28 +54,29 @@ void ForEachMaterialBelow(engine::SceneObject& root, Change&& change) {
 void PiplineShaderMngr::SetMaterialRenderingMode(const Material& material, RenderingMode renderingMode) {
     switch (renderingMode) {
         case RenderingMode::Opaque:
-            // Unlike the other modes, this one leaves the keyword as it is.
+            // Unlike the other modes, this one leaves `CutoutKeyword` as it is.
             SetBlending(*material,
                         {.source = One, .target = Zero, .writesDepth = true, .queue = ShaderQueue});
             break;
         case RenderingMode::Cutout:
             SetBlending(*material,
                         {.source = One, .target = Zero, .writesDepth = true, .queue = CutoutQueue});
-            material->EnableKeyword(CutsOut);
+            material->EnableKeyword(CutoutKeyword);
             break;
         case RenderingMode::Fade:
             SetBlending(*material, {.source = SourceAlpha,
                                     .target = OneMinusSourceAlpha,
                                     .writesDepth = false,
                                     .queue = TransparentQueue});
-            material->DisableKeyword(CutsOut);
+            material->DisableKeyword(CutoutKeyword);
             break;
         case RenderingMode::Transparent:
+            // Unlike in Fade, the material's own colour keeps its full strength, like reflections on glass.
             SetBlending(*material, {.source = One,
                                     .target = OneMinusSourceAlpha,
                                     .writesDepth = false,
                                     .queue = TransparentQueue});
-            material->DisableKeyword(CutsOut);
+            material->DisableKeyword(CutoutKeyword);
             break;
     }
 }
@@ -108,11 +111,12 @@ void PiplineShaderMngr::SetStandard(engine::SceneObject& root) {
     ForEachMaterialBelow(root, [&](engine::Material& material) {
         if (shader) material.SetShader(shader);
         SetBlending(material, {.source = One, .target = Zero, .writesDepth = true, .queue = ShaderQueue});
-        for (const char* keyword : {CutsOut, Blends, Premultiplies}) material.DisableKeyword(keyword);
+        for (const char* keyword : {CutoutKeyword, BlendKeyword, PremultiplyKeyword})
+            material.DisableKeyword(keyword);
     });
 }
 
-// Loads the avatars' own shader for either pipeline, not only for the scriptable one, then calls `callback`.
+/// Despite its name, loads the shader for either pipeline.
 void PiplineShaderMngr::LoadUrpShaderNormal(bool isUrp, std::function<void()> callback) {
     // The loaded shader is kept here for later calls.
     Shader& slot = isUrp ? UrpShader : StandardShader;
@@ -138,7 +142,7 @@ void PiplineShaderMngr::LoadUrpShaderNormal(bool isUrp, std::function<void()> ca
 void PiplineShaderMngr::ChangeShaderByMaterial(const Shader& shader, const Material& material) {
     if (!shader || !material) return;
     // Restore the render queue, which SetShader() resets. Also set the main texture again, since it can have
-    // another property name in the new shader. Tags and keywords stay as they are.
+    // another property name in the new shader.
     const auto texture = material->MainTexture();
     const int queue = material->RenderQueue();
     material->SetShader(shader);

@@ -44,7 +44,8 @@ public:
     /// Changes the shader of all materials of these renderers, except eyebrows and navigation arrows.
     static void ChangeShaderByRender(const Shader& shader, const Renderers& allRender);
     /// The next two functions give the avatars' own shader to `material`, or to all materials of `allRender`.
-    /// If the shader isn't loaded yet, they return at once and the materials change later.
+    /// If the shader isn't loaded yet, they return at once and the materials change later. `isUrp`: see
+    /// LoadUrpShaderNormal().
     static void ChangeShader(bool isUrp, const Material& material);
     static void ChangeShader(bool isUrp, const Renderers& allRender);
 };

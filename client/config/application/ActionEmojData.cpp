@@ -12,14 +12,15 @@ using engine::Preferences;
 
 namespace {
 
-constexpr int32_t StandardAvatars[] = {100, 101};
+/// The standard avatars for men and for women.
+constexpr int32_t StandardAvatarIds[] = {100, 101};
 
 }  // namespace
 
 void ActionEmojData::SetAvatar(const std::string& avatars) {
     m_namedAvatars = ParseNumbers<int32_t>(avatars, ",");
     m_avatarText = avatars;
-    // This also updates m_allAvatars.
+    // This updates `m_allAvatars`: the avatars named here, and the standard avatars if they can play it, too.
     SetStandard_avatar(m_hasStandardAvatars);
 }
 
@@ -28,8 +29,8 @@ void ActionEmojData::SetStandard_avatar(bool standard) {
     m_allAvatars = m_namedAvatars;
     if (!standard) return;
 
-    // The standard avatars come last, even if SetAvatar() has named them already.
-    for (const int32_t avatar : StandardAvatars) {
+    // SetAvatar() may have named a standard avatar already. List it only once, at the end.
+    for (const int32_t avatar : StandardAvatarIds) {
         std::erase(m_allAvatars, avatar);
         m_allAvatars.push_back(avatar);
     }
@@ -41,19 +42,18 @@ void ActionEmojData::SetEndTime(int32_t endTime) {
 }
 
 bool ActionEmojData::IsOwned() const {
-    const bool isForever = m_endTime < 0;
-    const bool isNever = m_endTime == 0;
-    if (isForever) return true;
-    if (isNever) return false;
-    return GetCurrentTime() / 1000 <= m_endTime;
+    const bool isOwnedForever = m_endTime < 0;
+    const bool isNotOwned = m_endTime == 0;
+    if (isOwnedForever) return true;
+    if (isNotOwned) return false;
+    const int64_t nowInSeconds = GetCurrentTime() / 1000;
+    return nowInSeconds <= m_endTime;
 }
 
-/// Updates the result of IsNew().
-void ActionEmojData::CheckIsNew() { m_isNew = IsOwned() && Preferences::Get().GetInt(PreferenceKey()) == 0; }
+void ActionEmojData::CheckIsNew() { m_isNew = IsOwned() && Preferences::Get().GetInt(DotRemovedKey()) == 0; }
 
-/// Removes the red dot of this emoji for good.
 void ActionEmojData::SetOldRedTip() {
-    Preferences::Get().SetInt(PreferenceKey(), 1);
+    Preferences::Get().SetInt(DotRemovedKey(), 1);
     m_isNew = false;
 }
 
@@ -75,15 +75,17 @@ std::shared_ptr<ActionEmojData> ActionEmojData::Parse(const engine::JsonData& js
     ReadField(json, "AnimationPlayTime", emoji->AnimationPlayTime);
     emoji->SetAvatar(json.GetValue("Avatar", ""));
     emoji->SetStandard_avatar(json.GetValue("standard_avatar", false));
+    // Without this key, the user doesn't own the emoji.
     emoji->SetEndTime(json.GetValue("expire", 0));
     return emoji;
 }
 
+/// Reads the emoji that avatars can play.
 void ActionEmojDataList::ParseJson(const std::string& jsonStr) {
     datas.clear();
     ForEachRow<ActionEmojDataList>(engine::JsonData::Parse(jsonStr), [this](const engine::JsonData& json) {
         datas.push_back(ActionEmojData::Parse(json));
-        // Not a loop index, but a member of the table: it counts the rows of all calls together.
+        // The table's public member `i` counts the rows of all calls together. The client doesn't use it.
         ++i;
     });
 }

@@ -43,6 +43,7 @@ public:
     /// other text.
     void SetAvatar(const std::string& avatars);
     const std::string& Avatar() const { return m_avatarText; }
+    /// Sets whether standard avatars can play the emoji, in addition to the avatars from SetAvatar().
     void SetStandard_avatar(bool standard);
     bool Standard_avatar() const { return m_hasStandardAvatars; }
     /// Returns the ids of the avatars that can play the emoji. If Standard_avatar() is true, the list ends
@@ -56,7 +57,9 @@ public:
     /// Returns whether the emoji gets a red dot: the user owns it, and SetOldRedTip() has never been called
     /// for it on this device.
     bool IsNew() const { return IsOwned() && m_isNew; }
+    /// Updates the result of IsNew().
     void CheckIsNew();
+    /// Removes the red dot of this emoji for good.
     void SetOldRedTip();
 
     /// Returns the current time in milliseconds since 1970.
@@ -65,7 +68,7 @@ public:
 
 private:
     /// Returns the name of the preference that is 1 once SetOldRedTip() has been called for this emoji.
-    std::string PreferenceKey() const { return std::to_string(Item_id); }
+    std::string DotRemovedKey() const { return std::to_string(Item_id); }
 
     /// The text from SetAvatar().
     std::string m_avatarText;

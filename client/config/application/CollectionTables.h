@@ -13,6 +13,7 @@ namespace Telvo::Zuzi::QEL::Config::Define {
 // Tables for the collection book. Its pages list items to find. Players who have found enough items of a page
 // get rewards.
 
+/// What a player gets for finding `collectionRequireCount` items of a page.
 struct CollectionRewardData {
     int32_t collectionRequireCount = 0;
     /// Ids of the reward's items, and how many of each the player gets.
@@ -22,6 +23,7 @@ struct CollectionRewardData {
     bool isReceived = false;
 };
 
+/// A page of the collection book.
 struct CollectionTabData {
     int32_t tabId = 0;
     std::string tabName;
@@ -71,6 +73,7 @@ struct CollectionItemData {
     void GetItemCount();
 };
 
+/// All items to find for the collection book.
 class CollectionItemsData final : public Protocol::ZData {
 public:
     std::vector<std::shared_ptr<CollectionItemData>> datas;

@@ -15,7 +15,7 @@ void HeadIconConfig::ParseJson(const std::string& jsonStr) {
         icon.Id = index;
 
         AllHeadIcons.push_back(icon);
-        // Icons without a gender are in both lists.
+        // An icon without one of these genders is in both lists.
         if (icon.Gender != "female") AllMaleHeadIcons.push_back(icon);
         if (icon.Gender != "male") AllFemaleHeadIcons.push_back(icon);
     });

@@ -9,10 +9,11 @@ void RandomNameData::ParseJson(const std::string& jsonStr) {
     suffix.clear();
     symbol.clear();
     ForEachRow<RandomNameData>(engine::JsonData::Parse(jsonStr), [this](const engine::JsonData& row) {
+        // Add empty texts, too: a name can lack its prefix or its suffix.
         prefix.push_back(row.GetValue("prefix", ""));
         suffix.push_back(row.GetValue("suffix", ""));
-        const std::string mark = row.GetValue("symbol", "");
-        if (!mark.empty()) symbol.push_back(mark);
+        const std::string newSymbol = row.GetValue("symbol", "");
+        if (!newSymbol.empty()) symbol.push_back(newSymbol);
     });
 }
 

@@ -32,7 +32,6 @@ void PhotoFrame::PhotoFrameConfig::ParseJson(const std::string& jsonStr) {
 
 std::vector<PhotoFrame::PhotoFrameConfig::Style> PhotoFrame::PhotoFrameConfig::GetTypeStyles(
     const Style& style) const {
-    // The given style comes first.
     std::vector<Style> styles{style};
     for (const Style& other : config) {
         if (other->type == style->type && other->id != style->id) styles.push_back(other);
@@ -40,20 +39,23 @@ std::vector<PhotoFrame::PhotoFrameConfig::Style> PhotoFrame::PhotoFrameConfig::G
     return styles;
 }
 
+/// Reads which pictures and texts the loading screen shows for each kind of space.
 void Loading::CarouseImageData::ParseJson(const std::string& jsonStr) {
     ForEachRow<CarouseImageData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
-        const std::string name = json.GetValue("name", "");
+        // Such as "Theatre".
+        const std::string spaceKind = json.GetValue("name", "");
         std::vector<std::string> texts;
         for (const JsonData& text : ListAt(json, "text")) texts.push_back(text.ToString());
 
         if (const JsonData* spaces = json.GetValue("spaces")) {
             for (const JsonData& space : spaces->Elements()) {
-                if (const auto id = engine::ParseInteger<uint64_t>(space.ToString())) nameBySpace[*id] = name;
+                const auto spaceId = engine::ParseInteger<uint64_t>(space.ToString());
+                if (spaceId) nameBySpace[*spaceId] = spaceKind;
             }
         }
 
-        imgCountDic[name] = json.GetValue("pic_num", 0);
-        guideTextDic[name] = std::move(texts);
+        imgCountDic[spaceKind] = json.GetValue("pic_num", 0);
+        guideTextDic[spaceKind] = std::move(texts);
     });
 }
 

@@ -50,6 +50,7 @@ BOOST_DESCRIBE_STRUCT(PhotoFrameStyle, (),
                       (id, type, pic_num, name, model_path, ui_path, scale_display, pos_y_display,
                        scale_editor, pos_y_editor))
 
+/// The styles of photo frames.
 class PhotoFrameConfig final : public Protocol::ZData {
 public:
     using Style = std::shared_ptr<PhotoFrameStyle>;

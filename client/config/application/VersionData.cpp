@@ -5,18 +5,21 @@
 namespace Telvo::Zuzi::QEL::Config::Define {
 
 void VersionData::ParseJson(const std::string& jsonStr) {
+    // ReadUpdate() sets these only if there is an update.
     HasUpdate = ForcedUpdating = false;
     UpdateInfo.clear();
     try {
         ReadUpdate(jsonStr);
     } catch (const std::exception& error) {
-        ErrorCode = -1;
+        constexpr int32_t UnreadableResponse = -1;
+        ErrorCode = UnreadableResponse;
         Message = error.what();
     }
 }
 
-void VersionData::ReadUpdate(const std::string& answer) {
-    const engine::JsonData json = engine::JsonData::Parse(answer);
+/// Stores what the response says about a newer version, if there is one.
+void VersionData::ReadUpdate(const std::string& response) {
+    const engine::JsonData json = engine::JsonData::Parse(response);
     ErrorCode = json.GetValue("code", 0);
     Message = json.GetValue("message", "");
     const engine::JsonData* data = ErrorCode == 0 ? json.GetValue("data") : nullptr;

@@ -26,11 +26,12 @@ public:
     /// whether there is an update.
     int32_t ErrorCode = 0;
 
-    /// Never throws. If the response can't be read, `HasUpdate` is false.
+    /// Reads the server's response about newer versions of the client. Never throws: if the response can't be
+    /// read, `HasUpdate` is false, and `Message` has the reason.
     void ParseJson(const std::string& jsonStr) override;
 
 private:
-    void ReadUpdate(const std::string& answer);
+    void ReadUpdate(const std::string& response);
 };
 
 }  // namespace Telvo::Zuzi::QEL::Config::Define

@@ -7,6 +7,7 @@
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
 std::string ToString(AvatarPartType part) {
+    // One case for each part.
     switch (part) {
 #define PART(name, value)      \
     case AvatarPartType::name: \
@@ -18,6 +19,7 @@ std::string ToString(AvatarPartType part) {
 }
 
 std::optional<AvatarPartType> FindPart(std::string_view name) {
+    // One entry for each part.
     static const std::unordered_map<std::string_view, AvatarPartType> parts = {
 #define PART(name, value) {#name, AvatarPartType::name},
         AVATAR_PART_TYPES(PART)

@@ -32,13 +32,16 @@ public:
     bool IsShaderOk = false;
 
     void ParseJson(const std::string& jsonStr) override;
+    /// Returns the shader of a material for the scriptable render pipeline (`isUrp`) or for the standard one.
+    /// Returns null if the material isn't in the table, or if the shader is still loading or couldn't be
+    /// loaded.
     engine::Asset<engine::Shader> GetShader(const std::string& matName, bool isUrp) const;
 
     /// Returns the number of shaders that are still loading.
     int32_t ShaderCount() const { return m_loadingCount; }
 
 private:
-    void Load(const std::string& key);
+    void LoadShader(const std::string& key);
 
     int32_t m_loadingCount = 0;
 };

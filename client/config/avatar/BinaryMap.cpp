@@ -62,12 +62,13 @@ public:
     explicit ObjectReader(std::string_view bytes) : m_rest(bytes) {
         if (ReadByte() != Header) ThrowFormatError("it has no header");
         m_root = ReadInt();
-        // The rest of the header: its own id, and two numbers for the format's version.
+        // Skip the header's id and the two numbers of the format's version, four bytes each.
         Skip(12);
 
         while (true) {
             const uint8_t record = ReadByte();
             if (record == End) break;
+            // This stores the value's objects in `m_objects`. The value itself isn't needed here.
             ReadValue(record, TopLevel);
         }
     }
@@ -75,6 +76,7 @@ public:
     /// Returns the object that a value refers to, or null for a stored null.
     const Object* Find(const Value& value) const {
         if (value.kind == Value::Nothing) return nullptr;
+        // A number refers to no object.
         const auto found = value.kind == Value::ObjectId ? m_objects.find(value.number) : m_objects.end();
         if (found == m_objects.end()) ThrowFormatError("a reference leads to no object");
         return &found->second;
@@ -119,6 +121,7 @@ private:
         size_t length = 0;
         for (int shift = 0;; shift += 7) {
             const uint8_t byte = ReadByte();
+            // A length has at most five bytes.
             if (shift > 28) ThrowFormatError("a text is too long");
             length |= static_cast<size_t>(byte & 0x7F) << shift;
             if (byte < 0x80) break;
@@ -171,6 +174,7 @@ private:
 
     /// Reads the description of a class: its name, then the names, kinds and types of its members.
     std::vector<Member> ReadClass(bool isFromLibrary) {
+        // Skip the name of the class.
         ReadText();
         std::vector<Member> members(ReadCount());
         for (Member& member : members) member.name = ReadText();
@@ -194,7 +198,8 @@ private:
         }
     }
 
-    /// Reads the values of an object's members, and stores the object under `id`.
+    /// Reads the values of an object's members, and stores the object under `id`. `depth`: how deeply the
+    /// object is nested, which ReadValue() limits.
     Value ReadMembers(int32_t id, int32_t classId, int depth) {
         const auto known = m_classes.find(classId);
         if (known == m_classes.end()) ThrowFormatError("an object has an unknown class");
@@ -203,17 +208,20 @@ private:
         std::vector<std::pair<std::string, Value>> values;
         for (const Member& member : members) {
             constexpr uint8_t Int32 = 8;
-            if (member.kind != MemberKind::Primitive)
-                values.emplace_back(member.name, ReadValue(ReadByte(), depth + 1));
-            else if (member.primitive == Int32)
+            if (member.kind != MemberKind::Primitive) {
+                const uint8_t record = ReadByte();
+                values.emplace_back(member.name, ReadValue(record, depth + 1));
+            } else if (member.primitive == Int32) {
                 values.emplace_back(member.name, Value{Value::Number, ReadInt()});
-            else
+            } else {
                 ThrowFormatError("a number isn't a 32-bit integer");
+            }
         }
         AddObject(id).members = std::move(values);
         return {Value::ObjectId, id};
     }
 
+    /// Reads an array of texts or objects, and stores it under its id.
     Value ReadArray(int depth) {
         constexpr const char* DimensionError = "an array has more than one dimension";
         constexpr uint8_t SingleDimension = 0;
@@ -269,10 +277,10 @@ const Value& MemberOf(const Object& object, std::string_view name) {
 /// Calls `take(key, value)` for each pair of a stored map.
 template <typename Take>
 void ForEachPair(const ObjectReader& reader, const Object& map, Take&& take) {
-    const Value& size = MemberOf(map, "HashSize");
-    if (size.kind != Value::Number) ThrowFormatError("an object isn't a map");
+    const Value& hashSize = MemberOf(map, "HashSize");
+    if (hashSize.kind != Value::Number) ThrowFormatError("an object isn't a map");
     // An empty map has no member "KeyValuePairs".
-    if (size.number == 0) return;
+    if (hashSize.number == 0) return;
     const Object* pairs = reader.Find(MemberOf(map, "KeyValuePairs"));
     if (!pairs) ThrowFormatError("the pairs are missing");
     for (const Value& element : pairs->elements) {
@@ -287,15 +295,16 @@ int32_t NumberIn(const Value& value) {
     return value.number;
 }
 
-/// Reads a map with the name and the number of each bone.
+/// Reads the index of each bone, by the bone's name.
 void ReadBones(const ObjectReader& reader, const Value& value, std::map<std::string, int32_t>& bones) {
     const Object* map = reader.Find(value);
     if (!map) ThrowFormatError("a map is missing");
-    ForEachPair(reader, *map, [&](const Value& key, const Value& bone) {
+    ForEachPair(reader, *map, [&](const Value& key, const Value& boneIndex) {
         const Object* name = reader.Find(key);
+        // A text has neither members nor elements.
         const bool isText = name && name->members.empty() && name->elements.empty();
         if (!isText) ThrowFormatError("a name is missing");
-        bones[name->text] = NumberIn(bone);
+        bones[name->text] = NumberIn(boneIndex);
     });
 }
 
@@ -304,10 +313,11 @@ void ReadBones(const ObjectReader& reader, const Value& value, std::map<std::str
 std::optional<IndexMap> ReadBinaryMap(std::string_view bytes) {
     const ObjectReader reader(bytes);
     const Object* root = reader.Root();
+    // There is no root if the file contains null instead of a map.
     if (!root) return std::nullopt;
     IndexMap index;
-    ForEachPair(reader, *root, [&](const Value& number, const Value& bones) {
-        ReadBones(reader, bones, index[NumberIn(number)]);
+    ForEachPair(reader, *root, [&](const Value& modelId, const Value& bones) {
+        ReadBones(reader, bones, index[NumberIn(modelId)]);
     });
     return index;
 }

@@ -8,6 +8,7 @@
 
 namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
+/// The index of each bone, by the avatar model's id and then by the bone's name.
 using IndexMap = std::map<int32_t, std::map<std::string, int32_t>>;
 
 /// Reads an IndexMap from MS-NRBF, the binary format in which the authoring tools store objects. Returns

@@ -7,15 +7,17 @@ namespace Telvo::Zuzi::QEL::Config::Define::Avatar {
 
 using engine::JsonData;
 
+/// Reads the outfits for random avatars. `parts` stores them by the id of the avatar model.
 void CharacterRandomAvatarData::ParseJson(const std::string& jsonStr) {
     parts.clear();
     ForEachRow<CharacterRandomAvatarData>(JsonData::Parse(jsonStr), [this](const JsonData& row) {
         std::vector<Parts> outfits;
         for (const JsonData& equips : ListAt(row, "equips")) {
+            // An outfit is an object with the names of parts as keys, and the ids of items as values.
             Parts& outfit = outfits.emplace_back();
-            for (const auto& [name, itemId] : equips.Members()) {
-                const auto part = FindPart(name);
-                if (!part) throw engine::JsonError("no part of an avatar is named " + name);
+            for (const auto& [partName, itemId] : equips.Members()) {
+                const auto part = FindPart(partName);
+                if (!part) throw engine::JsonError("no part of an avatar is named " + partName);
                 outfit[*part] = itemId.ToInt();
             }
         }

@@ -45,7 +45,10 @@ struct ControlItem {
     int32_t Id = 0;
     Slots<std::string> controlName;
     Slots<engine::Vector3> positionMin, positionMax, rotationMin, rotationMax, scaleMin, scaleMax;
+    /// Number from the table. The client itself doesn't use it.
     Slots<int32_t> nodeImpact{};
+    /// `mirror`: 1 if the control also changes the matching bone on the other side of the body. `mirrortype`:
+    /// a number from the table, which the client itself doesn't use.
     Slots<int32_t> mirror{UnsetMirror}, mirrortype{UnsetMirror};
 
     /// Removes all limits.

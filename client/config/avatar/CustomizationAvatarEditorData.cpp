@@ -12,9 +12,9 @@ using engine::Vector3;
 
 namespace {
 
-constexpr const char* None = CustomizationAvatarEditorData::DEFAULT_STRING_VALUE;
+constexpr const char* MissingText = CustomizationAvatarEditorData::DEFAULT_STRING_VALUE;
 
-std::string TextOf(const JsonData& json, const char* key) { return json.GetValue(key, None); }
+std::string TextOf(const JsonData& json, const char* key) { return json.GetValue(key, MissingText); }
 
 /// Reads a vector like "1|2|3", or "1,2,3" as SerializeToJson() writes it. Returns a zero vector unless the
 /// text has three parts.
@@ -38,6 +38,7 @@ std::shared_ptr<std::vector<std::string>> SplitList(const std::string& text) {
     return std::make_shared<std::vector<std::string>>(engine::Split(text, ","));
 }
 
+/// Creates a section that has only its tab and its type, without an icon, model or camera.
 std::shared_ptr<SectionData> MakeSection(const std::string& group, TabLevel level, const JsonData& json) {
     const auto section = std::make_shared<SectionData>();
     section->tabLevel = level;
@@ -54,6 +55,7 @@ void AddOrThrow(Map& map, const Key& key, Value value) {
 
 }  // namespace
 
+/// Reads the avatar editor's tabs, with what they contain, and its poses.
 void CustomizationAvatarEditorData::ParseJson(const std::string& jsonStr) {
     backupJsonData = jsonStr;
     const JsonData tree = JsonData::Parse(jsonStr);
@@ -71,6 +73,7 @@ void CustomizationAvatarEditorData::ParseJson(const std::string& jsonStr) {
 }
 
 void CustomizationAvatarEditorData::ResetData() {
+    // `bones` doesn't have to be cleared, since ParseJson() adds only names that it lacks.
     secondLevelTabs = {};
     thirdLevelTabs = fourthLevelTabs = {};
     items = {};
@@ -80,6 +83,7 @@ void CustomizationAvatarEditorData::ResetData() {
     ParseJson(std::string(backupJsonData));
 }
 
+/// Reads the second-level tabs of one EditorType, and everything below them.
 void CustomizationAvatarEditorData::InitGroup(EditorType type, const JsonData& tabs) {
     List<TabData> list;
     for (const auto& [key, json] : tabs.Members()) {
@@ -95,30 +99,34 @@ void CustomizationAvatarEditorData::InitGroup(EditorType type, const JsonData& t
     }
     secondLevelTabs.Set(type, std::move(list));
 
-    const bool hasSubtypes = type == EditorType::Hair || type == EditorType::FacialFeatures;
-    if (!hasSubtypes) return;
-    for (const auto& [key, json] : tabs.Members()) InitSubtypes(key, json);
+    const bool hasThirdTabs = type == EditorType::Hair || type == EditorType::FacialFeatures;
+    if (!hasThirdTabs) return;
+    for (const auto& [key, json] : tabs.Members()) InitThirdTabs(key, json);
 }
 
-void CustomizationAvatarEditorData::InitSubtypes(const std::string& tabKey, const JsonData& tab) {
-    const JsonData* subtypes = tab.GetValue("facialFeaturesSubtypes");
-    if (!subtypes) return;
+/// Reads the third-level tabs below a second-level tab, and everything below them. `parentKey`: JSON key of
+/// the second-level tab.
+void CustomizationAvatarEditorData::InitThirdTabs(const std::string& parentKey, const JsonData& parent) {
+    const JsonData* tabs = parent.GetValue("facialFeaturesSubtypes");
+    if (!tabs) return;
     List<TabData> list;
-    for (const JsonData& json : subtypes->Elements()) {
-        const auto subtype = std::make_shared<TabData>();
-        subtype->level = TabLevel::ThirdLevel;
-        subtype->group = TextOf(json, "subtype");
-        subtype->name = TextOf(json, "name");
-        InitCameras(*subtype, json);
-        list.push_back(subtype);
-        InitSections(subtype->group, TabLevel::ThirdLevel, json, "facialFeaturesSections");
-        InitFourthTabs(subtype->group, json);
+    for (const JsonData& json : tabs->Elements()) {
+        const auto tab = std::make_shared<TabData>();
+        tab->level = TabLevel::ThirdLevel;
+        tab->group = TextOf(json, "subtype");
+        tab->name = TextOf(json, "name");
+        InitCameras(*tab, json);
+        list.push_back(tab);
+        InitSections(tab->group, TabLevel::ThirdLevel, json, "facialFeaturesSections");
+        InitFourthTabs(tab->group, json);
     }
-    AddOrThrow(thirdLevelTabs, tabKey, std::move(list));
+    AddOrThrow(thirdLevelTabs, parentKey, std::move(list));
 }
 
-void CustomizationAvatarEditorData::InitFourthTabs(const std::string& group, const JsonData& subtype) {
-    const JsonData* tabs = subtype.GetValue("facialFeaturesTabs");
+/// Reads the fourth-level tabs below a third-level tab, with their items. `parentGroup`: `group` of the
+/// third-level tab.
+void CustomizationAvatarEditorData::InitFourthTabs(const std::string& parentGroup, const JsonData& parent) {
+    const JsonData* tabs = parent.GetValue("facialFeaturesTabs");
     if (!tabs) return;
     List<TabData> list;
     for (const JsonData& json : tabs->Elements()) {
@@ -131,9 +139,11 @@ void CustomizationAvatarEditorData::InitFourthTabs(const std::string& group, con
         list.push_back(tab);
         InitItems(tab->group, json, "facialFeaturesItems");
     }
-    fourthLevelTabs.Set(group, std::move(list));
+    // If two third-level tabs have the same `group`, the later one's list counts.
+    fourthLevelTabs.Set(parentGroup, std::move(list));
 }
 
+/// Reads the sliders and palettes of a tab. `group`: the tab's key. `key`: JSON key of the list.
 void CustomizationAvatarEditorData::InitItems(const std::string& group, const JsonData& tab,
                                               const char* key) {
     const JsonData* rows = tab.GetValue(key);
@@ -145,6 +155,7 @@ void CustomizationAvatarEditorData::InitItems(const std::string& group, const Js
         item->group = group;
         item->type = ReadType<ItemType>(json);
         item->name = TextOf(json, "name");
+        // `dataCurrent` keeps the loaded value when the user changes `current`.
         item->current = item->dataCurrent = TextOf(json, "current");
         item->infoMin = TextOf(json, "infoMin");
         item->infoMax = TextOf(json, "infoMax");
@@ -155,24 +166,27 @@ void CustomizationAvatarEditorData::InitItems(const std::string& group, const Js
 
         // The values to choose from begin with the loaded one.
         const std::string variants = TextOf(json, "sections");
-        if (variants != None) item->sections = SplitList(item->current + "," + variants);
+        if (variants != MissingText) item->sections = SplitList(item->current + "," + variants);
         const std::string materials = TextOf(json, "materials");
-        if (materials != None)
+        if (materials != MissingText)
             item->materials = SplitList(materials);
-        else
+        else  // Not null, which Equals() treats as equal to any materials.
             item->materials = std::make_shared<std::vector<std::string>>();
         list.push_back(item);
     }
     AddOrThrow(items, group, std::move(list));
 }
 
+/// Reads the variants and models from which the user chooses in a tab. `group`: the tab's key. `key`: JSON
+/// key of the list.
 void CustomizationAvatarEditorData::InitSections(const std::string& group, TabLevel level,
                                                  const JsonData& tab, const char* key) {
     const JsonData* rows = tab.GetValue(key);
     if (!rows) return;
 
     List<SectionData> list;
-    // An additional first section stands for the whole part. It has index 0, and the type of the first row.
+    // The list begins with a section that no row describes: it stands for the whole part, instead of one
+    // variant. It has the first row's type and index 0, so the indices of the rows are raised by 1.
     if (rows->Count() > 0) list.push_back(MakeSection(group, level, rows->Elements().front()));
     for (const JsonData& json : rows->Elements()) {
         const auto section = MakeSection(group, level, json);
@@ -187,6 +201,8 @@ void CustomizationAvatarEditorData::InitSections(const std::string& group, TabLe
     AddOrThrow(sections, group, std::move(list));
 }
 
+/// Reads the poses that the editor offers. `lastGroup`: the last element of the table, which has the poses
+/// instead of tabs.
 void CustomizationAvatarEditorData::InitPoses(const JsonData& lastGroup) {
     const JsonData* list = lastGroup.At("poses").GetValue("PoseItems");
     if (!list) return;
@@ -202,20 +218,24 @@ void CustomizationAvatarEditorData::InitCameras(CommonData& data, const JsonData
     data.SetCamera(forScreen, forHeadset);
 }
 
+/// Reads the camera for screens or for headsets, whose JSON keys differ. Also adds the camera's bone to
+/// `bones`.
 CommonData::Camera CustomizationAvatarEditorData::ReadCamera(const JsonData& json, const CameraKeys& keys) {
     const auto camera = std::make_shared<CameraData>();
     camera->scale = ParseNumber<float>(json.GetValue(keys.scale, "0"));
     camera->position = VectorOf(json, keys.position);
     camera->bones = TextOf(json, keys.bones);
     AddCameraBone(camera->bones);
-    camera->view = static_cast<float>(json.GetValue(keys.view, -1));
+    constexpr int32_t NoView = -1;
+    camera->view = static_cast<float>(json.GetValue(keys.view, NoView));
     camera->rotation = VectorOf(json, keys.rotation);
     return camera;
 }
 
+/// Adds a bone to `bones`, unless it's missing in the text or already listed.
 void CustomizationAvatarEditorData::AddCameraBone(const std::string& bone) {
     const bool isListed = std::ranges::find(bones, bone) != bones.end();
-    if (bone != None && !isListed) bones.push_back(bone);
+    if (bone != MissingText && !isListed) bones.push_back(bone);
 }
 
 }  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

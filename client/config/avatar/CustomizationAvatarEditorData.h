@@ -40,8 +40,9 @@ public:
     /// The text that ParseJson() has read last. ResetData() reads it again.
     std::string backupJsonData;
     engine::OrderedMap<EditorType, List<TabData>> secondLevelTabs;
-    /// `thirdLevelTabs`: the tabs below each second-level tab, by that tab's JSON key. `fourthLevelTabs`: the
-    /// tabs below each third-level tab, by that tab's `group`.
+    /// `thirdLevelTabs`: the tabs below each second-level tab, by that tab's JSON key, which is the same text
+    /// as its `group` in all shipped tables. `fourthLevelTabs`: the tabs below each third-level tab, by that
+    /// tab's `group`.
     Groups<TabData> thirdLevelTabs, fourthLevelTabs;
     /// Items and sections by the `group` of the tab that shows them.
     Groups<ItemData> items;
@@ -62,19 +63,17 @@ private:
     using JsonData = engine::JsonData;
 
     void InitGroup(EditorType type, const JsonData& tabs);
-    void InitSubtypes(const std::string& tabKey, const JsonData& tab);
-    void InitFourthTabs(const std::string& group, const JsonData& subtype);
+    void InitThirdTabs(const std::string& parentKey, const JsonData& parent);
+    void InitFourthTabs(const std::string& parentGroup, const JsonData& parent);
     void InitItems(const std::string& group, const JsonData& tab, const char* key);
     void InitSections(const std::string& group, TabLevel level, const JsonData& tab, const char* key);
     void InitPoses(const JsonData& lastGroup);
     void InitCameras(CommonData& data, const JsonData& json);
-    /// Also adds the camera's bone to `bones`.
     CommonData::Camera ReadCamera(const JsonData& json, const CameraKeys& keys);
-    /// Adds a bone to `bones`, unless it's missing in the text or already listed.
     void AddCameraBone(const std::string& bone);
 
-    JsonData WriteSubtypes(const TabData& parent, bool saveCurrent) const;
-    JsonData WriteFourthTabs(const TabData& subtype, bool saveCurrent) const;
+    JsonData WriteThirdTabs(const TabData& parent, bool saveCurrent) const;
+    JsonData WriteFourthTabs(const TabData& parent, bool saveCurrent) const;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Config::Define::Avatar

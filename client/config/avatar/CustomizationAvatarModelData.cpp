@@ -9,15 +9,17 @@ using engine::JsonData;
 
 namespace {
 
-/// Reads a vector from the keys `what` + "X", "Y" and "Z". Numbers that are missing become UnsetNumber.
-engine::Vector3 ReadAxes(const JsonData& json, const std::string& what) {
-    const auto part = [&](const char* axis) {
-        const std::string text = json.GetValue(what + axis, "");
+/// Reads a vector from keys such as "PositionX", "PositionY" and "PositionZ". Numbers that are missing become
+/// UnsetNumber.
+engine::Vector3 ReadAxes(const JsonData& json, const std::string& keyPrefix) {
+    const auto readAxis = [&](const char* axis) {
+        const std::string text = json.GetValue(keyPrefix + axis, "");
         return text.empty() ? UnsetNumber : engine::ParseFloat(text).value_or(UnsetNumber);
     };
-    return {part("X"), part("Y"), part("Z")};
+    return {readAxis("X"), readAxis("Y"), readAxis("Z")};
 }
 
+/// Returns the elements of the list under `key`. Empty if the key is absent.
 const std::vector<JsonData>& ListOf(const JsonData& json, const char* key) {
     static const JsonData none = JsonData::Array();
     const JsonData* list = json.GetValue(key);
@@ -32,6 +34,7 @@ void BoneItem::SetBoneItem(const BoneItem& boneItem) {
     controlType = type;
 }
 
+/// Reads a ready-made face or body, and stores its bones, clothes and colours under its `id`.
 void CustomizationAvatarModelData::ParseJson(const std::string& jsonStr) {
     const JsonData model = JsonData::Parse(jsonStr);
     id = model.GetValue("id", -1);
@@ -52,6 +55,7 @@ void CustomizationAvatarModelData::ParseJson(const std::string& jsonStr) {
     for (const JsonData& json : ListOf(model, "Equips"))
         equips.push_back({.value = json.GetValue("id", ""), .color = json.GetValue("Color", "")});
 
+    // Without this list, the model keeps the colours that an earlier text with the same `id` has set.
     if (!model.GetValue("Materials")) return;
     std::map<std::string, std::string> colours;
     for (const JsonData& json : ListOf(model, "Materials"))

@@ -27,7 +27,7 @@ std::shared_ptr<CommonData> SectionData::MakeClone() const {
 }
 
 bool ItemData::Equals(const ItemData& other) const {
-    // The value can be a colour. Only this item's colour may begin with a "#", which is ignored.
+    // The value can be a colour such as "#FF8800". A "#" is ignored in this item, but not in `other`.
     std::string ownValue = current;
     std::erase(ownValue, '#');
     const bool hasSameValue = engine::ToUpper(other.current) == engine::ToUpper(ownValue);
@@ -56,7 +56,6 @@ void ItemData::RemoveSections(size_t index) {
     sections = shorter;
 }
 
-// Copies the item without the texts for the ends of its range, its materials and `paletteon`.
 std::shared_ptr<ItemData> ItemData::Clone() const {
     const auto clone = std::make_shared<ItemData>(*this);
     clone->infoMin.clear();

@@ -34,6 +34,7 @@ struct CameraData {
     engine::Vector3 position;
     /// Name of the bone at which the camera looks.
     std::string bones;
+    /// Number from the table, or -1 if there is none. The client itself doesn't use it.
     float view = 0;
     engine::Vector3 rotation;
 };
@@ -110,6 +111,7 @@ struct ItemData {
     int32_t modelDataID = 0;
     /// The value of `current` that was loaded.
     std::string dataCurrent;
+    /// Number from the table. The client itself doesn't use it.
     int32_t paletteon = 0;
 
     /// Returns true if both items have the same value and, if both have materials, the same materials in any
@@ -117,7 +119,9 @@ struct ItemData {
     /// b.Equals(a).
     bool Equals(const ItemData& other) const;
     bool IsShow() const { return current != "0"; }
+    /// Adds the current value to `sections`, the values from which the user can choose.
     void AddSections();
+    /// Removes a value from `sections`. Throws a std::out_of_range if there is none with that index.
     void RemoveSections(size_t index);
     /// Returns a copy without `infoMin`, `infoMax`, `materials` and `paletteon`.
     std::shared_ptr<ItemData> Clone() const;

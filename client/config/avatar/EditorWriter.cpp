@@ -16,8 +16,8 @@ using engine::Vector3;
 
 namespace {
 
-/// Returns the text in the composed Unicode form (NFC), which code that compares names expects. Some
-/// keyboards produce other forms.
+/// Returns the text in the composed Unicode form (NFC). In another form, which some keyboards produce, the
+/// same text wouldn't compare equal.
 std::string NormaliseUnicode(const std::string& text) {
     UErrorCode status = U_ZERO_ERROR;
     const icu::Normalizer2* form = icu::Normalizer2::getNFCInstance(status);
@@ -36,12 +36,14 @@ void WriteVector(JsonData& json, const char* key, Vector3 value) {
 
 using CameraKeys = CustomizationAvatarEditorData::CameraKeys;
 
+/// Writes the camera for screens or for headsets, whose JSON keys differ.
 void WriteCamera(JsonData& json, const CommonData::Camera& camera, const CameraKeys& keys) {
     if (!camera) return;
     if (camera->scale != 0) json[keys.scale] = engine::ToText(camera->scale);
     WriteVector(json, keys.position, camera->position);
     if (!camera->bones.empty()) WriteText(json, keys.bones, camera->bones);
-    if (camera->view != -1) json[keys.view] = static_cast<int32_t>(camera->view);
+    constexpr float NoView = -1;
+    if (camera->view != NoView) json[keys.view] = static_cast<int32_t>(camera->view);
     WriteVector(json, keys.rotation, camera->rotation);
 }
 
@@ -50,6 +52,8 @@ void WriteCameras(JsonData& json, const CommonData& data) {
     WriteCamera(json, data.vrCamera, CustomizationAvatarEditorData::VR_CAMERA);
 }
 
+/// Returns the sections of a tab as JSON. `groupKey`: the JSON key for the tab's `group`. It depends on the
+/// tab's level: "group" or "subtype".
 JsonData WriteSections(const CustomizationAvatarEditorData::List<SectionData>& sections,
                        const char* groupKey) {
     JsonData list = JsonData::Array();
@@ -70,6 +74,8 @@ JsonData WriteSections(const CustomizationAvatarEditorData::List<SectionData>& s
     return list;
 }
 
+/// Returns the items of a tab as JSON, with their current values or with the values that were loaded.
+/// `groupKey`: the JSON key for the tab's `group`. It depends on the tab's level: "group" or "tabType".
 JsonData WriteItems(const CustomizationAvatarEditorData::List<ItemData>& items, const char* groupKey,
                     bool saveCurrent) {
     JsonData list = JsonData::Array();
@@ -86,7 +92,7 @@ JsonData WriteItems(const CustomizationAvatarEditorData::List<ItemData>& items, 
             json["infoMin"] = item->infoMin;
             json["infoMax"] = item->infoMax;
         }
-        // Skip the first text, which is the item's own value: ParseJson() adds it again.
+        // The values to choose from. Skip the first, which is the item's own: ParseJson() adds it again.
         if (item->sections && !item->sections->empty())
             json["sections"] = engine::Join({item->sections->begin() + 1, item->sections->end()}, ",");
         if (item->modelDataID != 0) json["modelDataID"] = item->modelDataID;
@@ -97,6 +103,7 @@ JsonData WriteItems(const CustomizationAvatarEditorData::List<ItemData>& items, 
     return list;
 }
 
+/// Returns the poses as JSON, in the form that InitPoses() reads.
 JsonData WritePoses(const CustomizationAvatarEditorData::List<PoseData>& poses) {
     JsonData group;
     group["group"] = "poses";
@@ -113,33 +120,37 @@ JsonData WritePoses(const CustomizationAvatarEditorData::List<PoseData>& poses) 
 
 }  // namespace
 
-JsonData CustomizationAvatarEditorData::WriteSubtypes(const TabData& parent, bool saveCurrent) const {
+/// Returns the third-level tabs below the second-level tab `parent`, and everything below them.
+/// `saveCurrent`: whether items get their current values or those that were loaded.
+JsonData CustomizationAvatarEditorData::WriteThirdTabs(const TabData& parent, bool saveCurrent) const {
     JsonData list = JsonData::Array();
-    const List<TabData>* subtypes = thirdLevelTabs.Find(parent.group);
-    if (!subtypes) return list;
-    for (const auto& subtype : *subtypes) {
+    const List<TabData>* tabs = thirdLevelTabs.Find(parent.group);
+    if (!tabs) return list;
+    for (const auto& tab : *tabs) {
         JsonData& json = list.Add(JsonData::Object());
+        // In the JSON, "group" is the key of the second-level tab, and "subtype" that of the third-level tab.
         json["group"] = parent.group;
-        json["subtype"] = subtype->group;
-        json["name"] = subtype->name;
-        WriteCameras(json, *subtype);
-        if (const auto* variants = sections.Find(subtype->group); variants && !variants->empty())
-            json["facialFeaturesSections"] = WriteSections(*variants, "subtype");
-        if (fourthLevelTabs.Has(subtype->group))
-            json["facialFeaturesTabs"] = WriteFourthTabs(*subtype, saveCurrent);
+        json["subtype"] = tab->group;
+        json["name"] = tab->name;
+        WriteCameras(json, *tab);
+        if (const auto* tabSections = sections.Find(tab->group); tabSections && !tabSections->empty())
+            json["facialFeaturesSections"] = WriteSections(*tabSections, "subtype");
+        if (fourthLevelTabs.Has(tab->group)) json["facialFeaturesTabs"] = WriteFourthTabs(*tab, saveCurrent);
     }
     return list;
 }
 
-JsonData CustomizationAvatarEditorData::WriteFourthTabs(const TabData& subtype, bool saveCurrent) const {
+/// Returns the fourth-level tabs below the third-level tab `parent`, with their items. `saveCurrent`: whether
+/// items get their current values or those that were loaded.
+JsonData CustomizationAvatarEditorData::WriteFourthTabs(const TabData& parent, bool saveCurrent) const {
     JsonData list = JsonData::Array();
-    for (const auto& tab : fourthLevelTabs.At(subtype.group)) {
+    for (const auto& tab : fourthLevelTabs.At(parent.group)) {
         JsonData& json = list.Add(JsonData::Object());
-        json["subtype"] = subtype.group;
+        json["subtype"] = parent.group;
         json["tabType"] = tab->group;
         json["name"] = tab->name;
-        if (const auto* offered = items.Find(tab->group); offered && !offered->empty())
-            json["facialFeaturesItems"] = WriteItems(*offered, "tabType", saveCurrent);
+        if (const auto* tabItems = items.Find(tab->group); tabItems && !tabItems->empty())
+            json["facialFeaturesItems"] = WriteItems(*tabItems, "tabType", saveCurrent);
     }
     return list;
 }
@@ -148,6 +159,8 @@ void CustomizationAvatarEditorData::SerializeToJson(bool saveCurrent) const {
     SerializeToJson(engine::folders::Persistent() + "/CustomizationAvatarEditor.json", saveCurrent);
 }
 
+/// Writes the editor's content to a file. `saveCurrent`: whether items get their current values or those that
+/// were loaded.
 void CustomizationAvatarEditorData::SerializeToJson(const std::string& path, bool saveCurrent) const {
     JsonData tree = JsonData::Array();
     for (const auto& [type, tabs] : secondLevelTabs) {
@@ -159,11 +172,11 @@ void CustomizationAvatarEditorData::SerializeToJson(const std::string& path, boo
             json["icon"] = tab->icon;
             WriteCameras(json, *tab);
             if (thirdLevelTabs.Has(tab->group))
-                json["facialFeaturesSubtypes"] = WriteSubtypes(*tab, saveCurrent);
-            if (const auto* variants = sections.Find(tab->group))
-                json[SECTION_GROUPS[static_cast<size_t>(type)]] = WriteSections(*variants, "group");
-            if (const auto* offered = items.Find(tab->group))
-                json[ITEM_GROUPS[static_cast<size_t>(type)]] = WriteItems(*offered, "group", saveCurrent);
+                json["facialFeaturesSubtypes"] = WriteThirdTabs(*tab, saveCurrent);
+            if (const auto* tabSections = sections.Find(tab->group))
+                json[SECTION_GROUPS[static_cast<size_t>(type)]] = WriteSections(*tabSections, "group");
+            if (const auto* tabItems = items.Find(tab->group))
+                json[ITEM_GROUPS[static_cast<size_t>(type)]] = WriteItems(*tabItems, "group", saveCurrent);
         }
     }
     tree.Add(JsonData::Object())["poses"] = WritePoses(poses);

@@ -11,7 +11,7 @@ struct Keys {
     const char *staticId, *female, *male, *type;
 };
 
-std::shared_ptr<ClothingPropsModelsConfig> Read(const engine::JsonData& json, const Keys& keys) {
+std::shared_ptr<ClothingPropsModelsConfig> ReadModels(const engine::JsonData& json, const Keys& keys) {
     const auto models = std::make_shared<ClothingPropsModelsConfig>();
     const std::string staticId = json.GetValue(keys.staticId, "0");
     const auto number = engine::ParseInteger<uint64_t>(staticId);
@@ -27,19 +27,19 @@ std::shared_ptr<ClothingPropsModelsConfig> Read(const engine::JsonData& json, co
 
 std::shared_ptr<ClothingPropsModelsConfig> ClothingPropsModelsConfig::ParseJson(
     const engine::JsonData& json) {
-    return Read(json,
-                {.staticId = "staticID", .female = "resModel1", .male = "resModel2", .type = "equipType"});
+    return ReadModels(
+        json, {.staticId = "staticID", .female = "resModel1", .male = "resModel2", .type = "equipType"});
 }
 
 std::shared_ptr<ClothingPropsModelsConfig> ClothingPropsModelsConfig::ParseJson2(
     const engine::JsonData& json) {
-    return Read(
+    return ReadModels(
         json,
         {.staticId = "item_id", .female = "equip_model1", .male = "equip_model2", .type = "equip_type"});
 }
 
 AvatarTransformation::AvatarTransformation(const std::string& text) {
-    // The text has an avatar's id and parameters, or only the parameters.
+    // The text has an avatar's id and parameters, or only parameters for the avatar `DefaultId`.
     const std::vector<std::string> words = engine::Split(text, " ");
     if (words.size() < 2) {
         ex_params = text;
@@ -78,16 +78,16 @@ PlayerAllGears PlayerAllGears::Parse(const std::string& json) {
     return gears;
 }
 
-// Returns the worn items as JSON, in the form that Parse() reads.
 std::string PlayerAllGears::GetPlayerAllGears(const Worn& equipedItemDict, bool isMale) {
     engine::JsonData gears;
     engine::JsonData& items = gears["items"] = engine::JsonData::Array();
     for (const auto& [part, worn] : equipedItemDict) {
         engine::JsonData& item = items.Add(engine::JsonData::Object());
-        // All items in this list are worn, and have the same status.
-        item["status"] = 1;
+        constexpr int WornStatus = 1;
+        item["status"] = WornStatus;
         item["id"] = worn.nID;
         item["modelItemID"] = ModelId(worn, isMale);
+        // The servers store this number as text.
         item["part"] = engine::ToText(worn.equipType);
     }
     return gears.Write();

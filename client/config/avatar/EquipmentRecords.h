@@ -94,8 +94,8 @@ struct AvatarTransformation {
     uint64_t avatar_id = DefaultId;
     std::string ex_params;
 
-    /// Reads a text like "2001 params": the avatar's id, then parameters. A single word is read as
-    /// parameters.
+    /// Reads into which other avatar a player has transformed, from a text like "2001 params": the avatar's
+    /// id, then parameters. A single word is read as parameters.
     explicit AvatarTransformation(const std::string& text);
 };
 
@@ -109,9 +109,10 @@ struct PlayerAllGears {
 
     std::vector<PlayerAllGearsItem> items;
 
-    /// Reads a text from the servers. The result is empty if the text lists no items. Throws a JsonError if
-    /// the text isn't JSON.
+    /// Reads which items a player wears, from a text of the servers. The result is empty if the text lists no
+    /// items. Throws a JsonError if the text isn't JSON.
     static PlayerAllGears Parse(const std::string& json);
+    /// Returns the worn items as JSON, in the form that Parse() reads.
     static std::string GetPlayerAllGears(const Worn& equipedItemDict, bool isMale);
     /// Returns the `nID` of each item as text.
     static std::vector<std::string> GetPlayerAllGearsNID(const Worn& equipedItemDict);

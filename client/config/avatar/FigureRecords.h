@@ -48,8 +48,8 @@ struct BonePointData {
     std::vector<std::string> m_name;
     std::vector<std::vector<AxisValueData>> m_faceNodeDatas;
 
-    /// Returns the offsets of a point. If the point is missing or lacks values, returns zeros and logs a
-    /// warning.
+    /// Returns how far a point of the face is moved, rotated and scaled. If the point is missing or lacks
+    /// values, returns zeros and logs a warning.
     PointAxes GetFaceNodeData(std::string_view name) const;
 };
 BOOST_DESCRIBE_STRUCT(BonePointData, (), (m_name, m_faceNodeDatas))

@@ -51,14 +51,17 @@ template <typename T>
 void TableLoader<T>::ParseJson(const std::string& jsonStr) {
     const Rows rows = ReadRows(jsonStr);
     if (syncLoad) {
+        // The caller needs all tables when this function returns.
         for (const Row& row : rows) row.load->SyncLoad();
         Register(rows);
         return;
     }
     for (const Row& row : rows) row.load->AsyncLoad();
+    // This task waits for the tables, and then makes them available to Find().
     App::Instance()->StartTask(LoadConfigs(this->shared_from_this(), rows));
 }
 
+/// Reads which tables to load, but doesn't start loading them. Also sets `count`.
 template <typename T>
 typename TableLoader<T>::Rows TableLoader<T>::ReadRows(const std::string& text) {
     const JsonData list = JsonData::Parse(text);
@@ -70,6 +73,8 @@ typename TableLoader<T>::Rows TableLoader<T>::ReadRows(const std::string& text) 
     return rows;
 }
 
+/// Waits until the tables of all rows have been loaded, then makes them available to Find(). `isDoneAll`
+/// becomes true one frame earlier.
 template <typename T>
 engine::Task<> TableLoader<T>::LoadConfigs(std::shared_ptr<TableLoader> self, Rows rows) {
     while (!self->isDoneAll) {
@@ -113,8 +118,10 @@ void AvatarModelHandlerData::ParseJson(const std::string& jsonStr) {
     if (!debugAvatarEditor) TableLoader::ParseJson(jsonStr);
 }
 
+/// Returns the table of all avatar models.
 std::shared_ptr<AvatarModelHandlerData> AvatarModelHandlerData::GetConfig(
     Protocol::IConfigManager& configManager) {
+    // In avatar editor mode, the models come from the source files of the authoring tools.
     if (!debugAvatarEditor) return configManager.GetConfig<AvatarModelHandlerData>();
     if (!editorHandlerData) ReloadData();
     return editorHandlerData;
@@ -154,6 +161,7 @@ std::shared_ptr<AvatarTemplateData> ReadTemplate(int32_t id, const JsonData& row
     data->icon = row.GetValue("icon", "");
     data->gender = AvatarGender(row.GetValue("gender", 0));
     data->type = row.GetValue("type", 0);
+    // Type 0 stands for bodies, the other types for faces.
     data->controlType = data->type != 0 ? ControlItem::CONTROL_HEAD : ControlItem::CONTROL_BODY;
     return data;
 }
@@ -175,6 +183,7 @@ void TemplateAvatarHandlerData::ParseJson(const std::string& jsonStr) {
     App::Instance()->StartTask(LoadConfigs(shared_from_this(), std::move(loads)));
 }
 
+/// Waits until all models have been loaded, then gives each template its model.
 engine::Task<> TemplateAvatarHandlerData::LoadConfigs(std::shared_ptr<TemplateAvatarHandlerData> self,
                                                       Loads loads) {
     bool isDoneAll = false;

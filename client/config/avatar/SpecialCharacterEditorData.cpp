@@ -9,10 +9,12 @@ using engine::Vector3;
 
 namespace {
 
-void ReadText(const JsonData& json, const char* key, std::string& value) {
+/// The next two functions leave `value` unchanged if the key is absent. Unlike ReadField(), they throw if the
+/// JSON value is of another kind.
+void ReadStrictText(const JsonData& json, const char* key, std::string& value) {
     if (json.Has(key)) value = json.At(key).AsText();
 }
-void ReadNumber(const JsonData& json, const char* key, int32_t& value) {
+void ReadStrictNumber(const JsonData& json, const char* key, int32_t& value) {
     if (json.Has(key)) value = json.At(key).AsInt();
 }
 
@@ -24,10 +26,12 @@ void ReadVector(const JsonData& json, const char* key, Vector3& value, float def
     }
 }
 
+/// Returns the items that a character wears, or null if there are none.
 SpecialCharaterEditorItem::Equipment ReadEquipment(const JsonData& character) {
     const JsonData* rows = character.GetValue("Equips");
     if (!rows || rows->Count() == 0) return nullptr;
     const auto equips = std::make_shared<std::vector<std::shared_ptr<EquipItem>>>();
+    // Number of items of each type so far.
     std::map<int32_t, int32_t> countByType;
     for (const JsonData& json : rows->Elements()) {
         const auto item = std::make_shared<EquipItem>();
@@ -35,6 +39,7 @@ SpecialCharaterEditorItem::Equipment ReadEquipment(const JsonData& character) {
         ReadField(json, "equip_type", item->equip_type);
         ReadField(json, "equip_icon", item->equip_icon);
         ReadField(json, "equip_path", item->equip_path);
+        // The table has `equip_shoes_path` under this key.
         ReadField(json, "equip_shoes_icon", item->equip_shoes_path);
         ReadField(json, "equip_type_name", item->equip_type_name);
         ReadField(json, "equip_name", item->equip_name);
@@ -49,7 +54,7 @@ SpecialCharaterEditorItem::Equipment ReadEquipment(const JsonData& character) {
 
 }  // namespace
 
-// Copies everything but the countdown in `timeCoroutine`, which belongs to one object only.
+/// `timeCoroutine`, the countdown, belongs to one object only, so it isn't copied.
 SpecialCharaterEditorItem::SpecialCharaterEditorItem(const SpecialCharaterEditorItem& item)
     : ZData(item),
       avatarId(item.avatarId),
@@ -77,18 +82,19 @@ void SpecialCharaterEditorItem::SetTimeLimitParam(int64_t value) {
     if (value > 0) timeCoroutine.Stop();
 }
 
+/// Reads the ready-made characters. Throws at the first invalid one, and keeps those before it.
 void SpecialCharacterEditorData::ParseJson(const std::string& jsonStr) {
     uint64_t lastNumber = 0;
     ForEachRow<SpecialCharacterEditorData>(JsonData::Parse(jsonStr), [&](const JsonData& json) {
         const auto item = std::make_shared<SpecialCharaterEditorItem>();
-        ReadNumber(json, "avatarId", item->avatarId);
-        ReadNumber(json, "avatarShow", item->avatarshow);
-        ReadNumber(json, "avatarType", item->avatarType);
-        ReadText(json, "TextTitle", item->TextTitle);
-        ReadText(json, "TextContent", item->TextContent);
-        ReadText(json, "avatarIconPath", item->avatarIconPath);
-        ReadText(json, "avatarIconPathSmall", item->avatarIconPathSmall);
-        ReadText(json, "avatarHeadPath", item->avatarHeadPath);
+        ReadStrictNumber(json, "avatarId", item->avatarId);
+        ReadStrictNumber(json, "avatarShow", item->avatarshow);
+        ReadStrictNumber(json, "avatarType", item->avatarType);
+        ReadStrictText(json, "TextTitle", item->TextTitle);
+        ReadStrictText(json, "TextContent", item->TextContent);
+        ReadStrictText(json, "avatarIconPath", item->avatarIconPath);
+        ReadStrictText(json, "avatarIconPathSmall", item->avatarIconPathSmall);
+        ReadStrictText(json, "avatarHeadPath", item->avatarHeadPath);
         item->Equips = ReadEquipment(json);
         if (avatars.Has(item->avatarId))
             throw engine::JsonError("two characters with the id " + engine::ToText(item->avatarId));

@@ -42,6 +42,7 @@ private:
     int64_t timeLimitParam = 0;
 };
 
+/// The table of ready-made characters.
 class SpecialCharacterEditorData final : public Protocol::ZData {
 public:
     using Characters = engine::OrderedMap<int32_t, std::shared_ptr<SpecialCharaterEditorItem>>;

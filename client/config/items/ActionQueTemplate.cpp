@@ -8,10 +8,9 @@ void ActionQueTemplate::Enqueue(Action action) {
     _queue.push_back(std::move(action));
     if (m_isRunning) return;
 
-    // Run this action at once, and later ones at regular intervals.
     m_isRunning = true;
     constexpr int Forever = -1;
-    // SetQueTime() returns the interval, and sets nothing.
+    // Despite its name, SetQueTime() only returns the interval.
     const double interval = SetQueTime();
     m_timer = InvokeRepeat(
         interval, [this] { Dequeue(); }, Forever);
@@ -20,6 +19,7 @@ void ActionQueTemplate::Enqueue(Action action) {
 
 void ActionQueTemplate::Dequeue() {
     if (_queue.empty()) {
+        // This stops the timer that calls Dequeue().
         ClearQueue();
         OnEmpty();
         return;

@@ -22,7 +22,7 @@ public:
     virtual void OnEmpty() {}
 
     void Enqueue(Action action);
-    /// Runs the next action now.
+    /// Runs the next action now. If there is none, stops the queue.
     void Dequeue();
     void ClearQueue();
 

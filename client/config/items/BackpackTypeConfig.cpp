@@ -84,25 +84,32 @@ std::string BackpackTypeConfig::GET_BACKPACK_ITME_DETAILS_BY_SCID(const std::str
 
 // --- Responses
 
+/// Requests an item, and passes it to `callback` when it has arrived. If a request to the same URL is running
+/// already, waits for its response instead.
 void BackpackTypeConfig::Download(const std::string& url, const ItemIds& ids, const Callback& callback) {
     std::vector<Callback>& waiting = m_waiting[url];
     waiting.push_back(callback);
-    const bool isRequested = waiting.size() > 1;
-    if (isRequested) return;
+    const bool isAlreadyRequested = waiting.size() > 1;
+    if (isAlreadyRequested) return;
 
     const auto self = shared_from_this();
     const auto onResponse = [self, url, ids](int64_t, const engine::HttpHeaders&, const std::string& text) {
         self->HandleResponse(url, ids, text);
     };
     const auto onFailed = [self, url](int64_t, const std::string& error) {
-        self->RunCallbacks(url, PropConfigSrc::PropConfigSrc_Default, nullptr);
+        constexpr auto NoSource = PropConfigSrc::PropConfigSrc_Default;
+        self->RunCallbacks(url, NoSource, /*item=*/nullptr);
         LoggerUtils::LogError("Config Requet Error:道具读取配置异常:" + url + ",详情:" + error,
                               "BackpackConfig");
     };
+    constexpr int NoTimeout = 0;
+    constexpr bool WithAccount = true;
     APPFramework::Utility::App::Instance()->StartTask(RestApiManager::_http(
-        url, "GET", /*param=*/"", /*reqHeaders=*/{}, onResponse, onFailed, /*timeout=*/0, /*vrCookie=*/true));
+        url, "GET", /*param=*/"", /*reqHeaders=*/{}, onResponse, onFailed, NoTimeout, WithAccount));
 }
 
+/// Passes the item in the response, or null, to all callbacks that wait for it. Then adds it to the table. A
+/// callback that asks for the same item requests it again, since the table doesn't have it yet.
 void BackpackTypeConfig::HandleResponse(const std::string& url, const ItemIds& ids, const std::string& text) {
     Item item;
     try {
@@ -119,12 +126,15 @@ void BackpackTypeConfig::HandleResponse(const std::string& url, const ItemIds& i
         ItemsByBusinessId.Set(ids.businessId, item);
 }
 
+/// Returns the item in a response. Returns null if the response has an error or isn't about the requested
+/// item.
 BackpackTypeConfig::Item BackpackTypeConfig::ParseResponse(const ItemIds& ids, const std::string& text) {
     const JsonData response = JsonData::Parse(text);
     const JsonData* data = ResponseData(response);
     if (!data) return nullptr;
 
-    // Without a static id, any item is right, but id 0 means that there is none.
+    // Id 0 means that there is no item. Any other id is right if the item was requested by its component id,
+    // since its static id wasn't known then.
     const std::string id = data->GetValue("id", "0");
     const bool isFound = ids.staticId.empty() ? id != "0" : id == ids.staticId;
     if (!isFound) {

@@ -37,11 +37,14 @@ public:
     /// Returns the name of the kind of clothes with that code, or an empty string if the code is unknown.
     static std::string GetCode2Name(int32_t code);
 
+    /// Returns the number of items of this kind in the user's backpack. The kind "everything" has no items of
+    /// its own.
     int32_t GetDataCount() const;
     bool HasNew() const;
 };
 BOOST_DESCRIBE_STRUCT(ClothingPropsDetailConfig, (), (code, name, iconUrl, order, camera))
 
+/// A category of clothes, with its kinds.
 class ClothingPropsConfig {
 public:
     std::string name;
@@ -53,6 +56,7 @@ public:
     std::vector<std::shared_ptr<ClothingPropsDetailConfig>> detailList;
 
     void Parse(const engine::JsonData& category);
+    /// Returns the number of items in the user's backpack that belong to this category.
     int32_t GetDataCount() const;
     bool HasNew() const;
 };

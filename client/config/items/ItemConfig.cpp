@@ -34,6 +34,7 @@ std::shared_ptr<BackpackItemsDetailsConfig> BackpackItemsDetailsConfig::Make(int
         case PropType::PropType_Item:
             return std::make_shared<PropItemConfig>();
         case PropType::PropType_Material:
+        // Scores get this class, too: the client never creates a PropScoreConfig.
         case PropType::PropType_Score:
             return std::make_shared<PropMaterialConfig>();
         case PropType::PropType_NFT:
@@ -66,6 +67,7 @@ std::shared_ptr<BackpackItemsDetailsConfig> BackpackItemsDetailsConfig::Read(con
 }
 
 void BackpackItemsDetailsConfig::SetData(const std::string& staticId, const JsonData& item) {
+    // An item's values come in up to three layers with the same keys. Later layers replace earlier values.
     for (const JsonData* layer : {&item, item.GetValue("attributes"), item.GetValue("client_Attributes")}) {
         if (!layer || !layer->IsObject()) continue;
         setBasicAttributeFromJson(staticId, *layer);
@@ -79,7 +81,7 @@ void BackpackItemsDetailsConfig::setBasicAttributeFromJson(const std::string& st
     // Most members have the same name as their key.
     ReadRow(layer, *this);
 
-    // Both icons have the same key, but "icon_url" replaces only the large one.
+    // Both icons have the same key. A URL, even one from an earlier layer, replaces the large icon.
     ReadField(layer, "ItemIconBig", ItemIconSmall);
     ReadField(layer, "icon_url", IconUrl);
     if (!IconUrl.empty()) ItemIconBig = IconUrl;
@@ -111,7 +113,6 @@ void PropSCConfig::SetScaleData(const std::string&, const JsonData& layer) {
     ReadField(layer, "SubType", SubType);
 }
 
-/// Reads what only equipment has: avatars, models, and where it may be worn.
 void PropEquipmentConfig::SetScaleData(const std::string&, const JsonData& layer) {
     ReadRow(layer, *this);
     ReadFlag(layer, "WholeEquipJudge", WholeEquipJudge);
@@ -123,17 +124,20 @@ void PropEquipmentConfig::SetScaleData(const std::string&, const JsonData& layer
     ReadConditions(layer);
 }
 
+/// Reads where the item may be worn, and where players can get the item or the permission to wear it.
 void PropEquipmentConfig::ReadConditions(const JsonData& layer) {
     // A condition like "1,101,102" begins with its kind. Kind 1 lists the spaces where the item may be worn.
+    // Add them to the spaces of earlier layers.
     const std::vector<std::string> condition = SplitAtCommas(layer.GetValue("ItemCondition", ""));
     const bool hasSpaces = condition.size() > 1 && condition[0] == "1";
     if (hasSpaces) spaceIDs.insert(spaceIDs.end(), condition.begin() + 1, condition.end());
 
     // A target like "7,1.5,0,3" has the id of the space, then the position.
     constexpr size_t PositionIndex = 1;
-    const std::string navigation = ReadNavigation(layer);
-    if (!navigation.empty()) targetPosition = String2Vector3(navigation, ",", PositionIndex);
-    targetSpaceID = SplitAtCommas(navigation).front();
+    const std::string target = ReadNavigation(layer);
+    if (!target.empty()) targetPosition = String2Vector3(target, ",", PositionIndex);
+    // Unlike `targetPosition`, this is reset if the layer has no target.
+    targetSpaceID = SplitAtCommas(target).front();
 
     const std::string description = layer.GetValue("ItemConditionDesc", "");
     if (!description.empty()) itemConditionDesc = description;

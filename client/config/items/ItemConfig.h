@@ -69,9 +69,11 @@ public:
     virtual void SetScaleData(const std::string& /*staticId*/, const engine::JsonData& /*layer*/) {}
     /// Reads the item's JSON object, then the objects under "attributes" and "client_Attributes" in it.
     virtual void SetData(const std::string& staticId, const engine::JsonData& item);
+    /// Reads the members that all classes of items have. `layer`: see SetScaleData().
     void setBasicAttributeFromJson(const std::string& staticId, const engine::JsonData& layer);
 
-    /// Creates an empty item. `itemType` is a PropType, the number under "ItemType".
+    /// Creates an empty item of the class for `itemType`, a PropType (the number under "ItemType"). Unknown
+    /// types get the base class.
     static std::shared_ptr<BackpackItemsDetailsConfig> Make(int32_t itemType);
     /// Creates an item and reads its data from the JSON object `item`.
     static std::shared_ptr<BackpackItemsDetailsConfig> Read(const std::string& staticId,

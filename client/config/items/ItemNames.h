@@ -19,17 +19,17 @@ struct FurnitureSCTypeDetail : Protocol::ZData {
 };
 
 /// A table of names by id. ParseJson() reads a JSON object like {"1": {"name": "..."}}. GetValue(id) returns
-/// the `Detail` with the name.
+/// the `Detail` with the name, whose member `Name` points to.
 template <typename Table, typename Detail, std::string Detail::*Name>
 class NameTable : public Protocol::ZData {
 public:
     void ParseJson(const std::string& jsonStr) override {
-        ForEachEntry<Table>(engine::JsonData::Parse(jsonStr),
-                            [this](const std::string& id, const engine::JsonData& json) {
-                                const auto row = std::make_shared<Detail>();
-                                (*row).*Name = json.GetValue("name", "");
-                                SetValue(id, row);
-                            });
+        const auto addName = [this](const std::string& id, const engine::JsonData& json) {
+            const auto row = std::make_shared<Detail>();
+            (*row).*Name = json.GetValue("name", "");
+            SetValue(id, row);
+        };
+        ForEachEntry<Table>(engine::JsonData::Parse(jsonStr), addName);
     }
 };
 
@@ -51,12 +51,12 @@ public:
     engine::OrderedMap<std::string, std::shared_ptr<PropLocalModelConfig>> PropLocalModelDict;
 
     void ParseJson(const std::string& jsonStr) override {
-        ForEachEntry<PropLocalModelZData>(engine::JsonData::Parse(jsonStr),
-                                          [this](const std::string& id, const engine::JsonData& json) {
-                                              const auto model = std::make_shared<PropLocalModelConfig>();
-                                              ReadRow(json, *model);
-                                              PropLocalModelDict.Set(id, model);
-                                          });
+        const auto addModel = [this](const std::string& id, const engine::JsonData& json) {
+            const auto model = std::make_shared<PropLocalModelConfig>();
+            ReadRow(json, *model);
+            PropLocalModelDict.Set(id, model);
+        };
+        ForEachEntry<PropLocalModelZData>(engine::JsonData::Parse(jsonStr), addModel);
     }
 };
 

@@ -18,14 +18,15 @@ using engine::JsonData;
 
 namespace {
 
-/// Calls `read`, which copies JSON values to the members of a collectible. Logs exceptions; the members that
-/// were set before the error keep their new values.
+/// Calls `read`, which copies JSON values to the members of a collectible. Logs exceptions: the client then
+/// uses the collectible with the values that were read before the error. `logPrefix`: beginning of the log
+/// line.
 template <typename Read>
-void TryRead(const char* mistake, Read read) {
+void TryRead(const char* logPrefix, Read read) {
     try {
         read();
     } catch (const std::exception& error) {
-        LoggerUtils::LogError(mistake + std::string(error.what()) + ", " + engine::CallStack());
+        LoggerUtils::LogError(logPrefix + std::string(error.what()) + ", " + engine::CallStack());
     }
 }
 
@@ -33,27 +34,29 @@ void TryRead(const char* mistake, Read read) {
 
 // --- One collectible
 
-void NftFacts::ReadGoods(const JsonData& json) {
+void NftFacts::ReadPurchase(const JsonData& json) {
     Publisher = json.GetValue("series_company", "");
     Name = json.GetValue("goods_name", "");
     TradeAmount = "￥" + json.GetValue("pay_price", "");
     TradeDate = json.GetValue("pay_time", "");
 }
 
-void NftFacts::ReadAsset(const JsonData& scaleInfo) {
-    Creator = scaleInfo.GetValue("author", "");
-    PublishTime = scaleInfo.GetValue("asset_time", 0);
-    NftHash = scaleInfo.GetValue("asset_hash", "");
-    TradeHash = scaleInfo.GetValue("grant_hash", "");
-    NftLink = "NFT_Plat" + scaleInfo.GetValue("link_plat", "");
-    AssetId = scaleInfo.GetValue("asset_id", "");
-    GrantId = scaleInfo.GetValue("grant_id", "");
-    ImgUrl = scaleInfo.GetValue("short_pics", "");
-    GoodsId = scaleInfo.GetValue("shard_hash", "");
+void NftFacts::ReadDetails(const JsonData& details) {
+    Creator = details.GetValue("author", "");
+    PublishTime = details.GetValue("asset_time", 0);
+    NftHash = details.GetValue("asset_hash", "");
+    TradeHash = details.GetValue("grant_hash", "");
+    // Despite its name, not a URL: it names the chain on which the collectible is recorded.
+    NftLink = "NFT_Plat" + details.GetValue("link_plat", "");
+    AssetId = details.GetValue("asset_id", "");
+    GrantId = details.GetValue("grant_id", "");
+    ImgUrl = details.GetValue("short_pics", "");
+    // The shop sends the id of the goods under this key.
+    GoodsId = details.GetValue("shard_hash", "");
 }
 
-void NftModels::Read(const JsonData& scaleInfo) {
-    const JsonData* extra = scaleInfo.GetValue("asset_ext");
+void NftModels::ReadModels(const JsonData& details) {
+    const JsonData* extra = details.GetValue("asset_ext");
     if (!extra) return;
     pictureUrl = extra->GetValue("picture", "");
 
@@ -78,6 +81,7 @@ const std::string& NftModels::PlatformModelUrl() const {
         case App::VR:
             return vrModelUrl;
         default:
+            // Always empty: the servers don't send models for other platforms yet.
             return macModelUrl;
     }
 }
@@ -88,12 +92,12 @@ bool NftModels::HasModel() const {
 
 void NftConfig::Parse(const JsonData& json) {
     TryRead("@NftConfig Parse  Error !", [&] {
-        ReadGoods(json);
-        const JsonData* info = json.GetValue("scale_info");
-        if (!info) return;
-        ReadAsset(*info);
-        Desc = info->GetValue("desc", "");
-        NftModels::Read(*info);
+        ReadPurchase(json);
+        const JsonData* details = json.GetValue("scale_info");
+        if (!details) return;
+        ReadDetails(*details);
+        Desc = details->GetValue("desc", "");
+        ReadModels(*details);
     });
 }
 
@@ -101,49 +105,53 @@ std::tm NftConfig::ConvertLongToDateTime(int64_t milliseconds) {
     return engine::Clock::LocalTime(milliseconds);
 }
 
-/// Reads what only collectibles have: facts, picture and models.
+/// Reads what only collectibles have: facts, picture and models. `layer`: the item's JSON object, or a
+/// further object in it with the same keys.
 void PropNftConfig::SetScaleData(const std::string&, const JsonData& layer) {
     TryRead("@NftConfig Parse  Error !", [&] {
-        ReadGoods(layer);
-        const JsonData* info = layer.GetValue("scale_info");
-        if (!info) return;
-        ReadAsset(*info);
+        ReadPurchase(layer);
+        const JsonData* details = layer.GetValue("scale_info");
+        if (!details) return;
+        ReadDetails(*details);
+        // Use the collectible's picture, which ReadDetails() has stored in `ImgUrl`, as its icon.
         ItemIconBig = ItemIconSmall = ImgUrl;
-        Desc = info->GetValue("desc", "");
-        NftModels::Read(*info);
+        Desc = details->GetValue("desc", "");
+        ReadModels(*details);
     });
 }
 
-/// Reads the facts about a collectible, without its picture and models.
+/// Reads the facts about a collectible. The client itself never creates a PropNFTConfig, but a PropNftConfig,
+/// which also has a picture and models.
 void PropNFTConfig::SetScaleData(const std::string&, const JsonData& layer) {
     TryRead("@PropNFTConfig SetData Error !", [&] {
-        ReadGoods(layer);
-        const JsonData* info = layer.GetValue("scale_info");
-        if (!info) return;
-        ReadAsset(*info);
-        Desc = info->GetValue("desc", "");
+        ReadPurchase(layer);
+        const JsonData* details = layer.GetValue("scale_info");
+        if (!details) return;
+        ReadDetails(*details);
+        Desc = details->GetValue("desc", "");
     });
 }
 
 // --- The user's list
 //
 // The shop sends the list in pages. The response with one page leads to the request for the next, until the
-// last page has arrived. `previousPage` is the number of the page before the requested one, or 0.
+// last page has arrived.
 
 void NftConfigManager::DownloadConfig(const Callback& callback) {
-    constexpr double MinInterval = 5;
+    constexpr double MinSecondsBetween = 5;
     const double now = engine::Now();
-    const bool isTooEarly = m_lastDownloadTime && now - *m_lastDownloadTime < MinInterval;
+    const bool isTooEarly = m_lastDownloadTime && now - *m_lastDownloadTime < MinSecondsBetween;
     if (isTooEarly || m_isDownloading) return;
 
     m_lastDownloadTime = now;
     m_isDownloading = true;
-    constexpr int32_t NoPage = 0;
-    RequestPage(RestApi::Protocol::HttpProtocol::SHOP_ASSETS_URL(), NoPage, callback);
+    constexpr int32_t NoPreviousPage = 0;
+    RequestPage(RestApi::Protocol::HttpProtocol::SHOP_ASSETS_URL(), NoPreviousPage, callback);
 }
 
 void NftConfigManager::Clear() {
     m_request.Stop();
+    // The request for the next page may be waiting in this queue.
     ActionQueTemplate::Instance().ClearQueue();
     NftItems.Clear();
     m_isDownloading = false;
@@ -151,6 +159,8 @@ void NftConfigManager::Clear() {
     m_lastDownloadTime.reset();
 }
 
+/// Requests the page of the shop's list that is at `url`. `previousPage`: number of the page before it, or 0
+/// for the first request.
 void NftConfigManager::RequestPage(const std::string& url, int32_t previousPage, const Callback& callback) {
     const auto onResponse = [=, this](int64_t, const engine::HttpHeaders&, const std::string& text) {
         HandlePage(text, previousPage, callback);
@@ -159,8 +169,10 @@ void NftConfigManager::RequestPage(const std::string& url, int32_t previousPage,
         m_isDownloading = false;
         LoggerUtils::LogError("@NftConfig, Config Requet Error:" + error);
     };
+    constexpr int NoTimeout = 0;
+    constexpr bool WithAccount = true;
     m_request = App::Instance()->StartTask(RestApi::Protocol::RestApiManager::_http(
-        url, "GET", /*param=*/"", /*reqHeaders=*/{}, onResponse, onFailed, /*timeout=*/0, /*vrCookie=*/true));
+        url, "GET", /*param=*/"", /*reqHeaders=*/{}, onResponse, onFailed, NoTimeout, WithAccount));
 }
 
 namespace {
@@ -174,6 +186,8 @@ const JsonData* PageIn(const JsonData& response) {
 
 }  // namespace
 
+/// Adds the collectibles on a page to `NftItems`, and requests the next page. Calls `callback` even if the
+/// response has no page.
 void NftConfigManager::HandlePage(const std::string& text, int32_t previousPage, const Callback& callback) {
     // The download ends here, unless RequestNextPage() continues it. Set this before parsing `text`, which
     // may throw: while this is true, DownloadConfig() does nothing.
@@ -193,22 +207,25 @@ void NftConfigManager::HandlePage(const std::string& text, int32_t previousPage,
     }
 }
 
-void NftConfigManager::RequestNextPage(const JsonData& list, int32_t previousPage, const Callback& callback) {
-    const int32_t page = list.GetValue("current_page", 0);
-    const bool isLast = page >= list.GetValue("last_page", 0);
+/// Requests the page after `page`, unless that is the last one.
+void NftConfigManager::RequestNextPage(const JsonData& page, int32_t previousPage, const Callback& callback) {
+    const int32_t pageNumber = page.GetValue("current_page", 0);
+    const bool isLast = pageNumber >= page.GetValue("last_page", 0);
     // Stop if the page number doesn't increase: if the server always sent the same page, the requests would
     // never end.
-    const bool hasAdvanced = page > previousPage;
+    const bool hasAdvanced = pageNumber > previousPage;
     if (isLast || !hasAdvanced) return;
 
     const std::string url =
-        RestApi::Protocol::HttpProtocol::SHOP_ASSETS_PAGE_URL() + "?page=" + engine::ToText(page + 1);
+        RestApi::Protocol::HttpProtocol::SHOP_ASSETS_PAGE_URL() + "?page=" + engine::ToText(pageNumber + 1);
     m_isDownloading = true;
-    ActionQueTemplate::Instance().Enqueue([=, this] { RequestPage(url, page, callback); });
+    // The queue leaves a pause between two requests.
+    ActionQueTemplate::Instance().Enqueue([=, this] { RequestPage(url, pageNumber, callback); });
 }
 
 void NftConfigManager::AddItems(const JsonData& items) {
     for (const JsonData& json : items.Elements()) {
+        // The list may contain null.
         if (json.IsNone()) continue;
         const auto item = std::make_shared<NftConfig>();
         item->Parse(json);

@@ -18,6 +18,7 @@ namespace Telvo::Zuzi::QEL::Config::Define::BackPack {
 // Digital collectibles from the product's shop. The shop's list and the data of backpack items describe them
 // with the same JSON keys, so the classes below share base classes.
 
+/// Names and ids of a collectible, and how the user got it.
 struct NftFacts {
     std::string Publisher, Name, Creator;
     /// Time of publication, in seconds since 1970.
@@ -26,12 +27,13 @@ struct NftFacts {
     std::string TradeAmount, TradeDate;
 
 protected:
-    /// Reads the name, the publisher and the trade.
-    void ReadGoods(const engine::JsonData& json);
-    /// Reads the other members. `scaleInfo`: the JSON object "scale_info" of the collectible.
-    void ReadAsset(const engine::JsonData& scaleInfo);
+    /// Reads what the user has bought, when, and for how much.
+    void ReadPurchase(const engine::JsonData& json);
+    /// Reads the other members. `details`: the JSON object "scale_info" of the collectible.
+    void ReadDetails(const engine::JsonData& details);
 };
 
+/// URLs of a collectible's picture and models.
 struct NftModels {
     std::string pictureUrl;
     std::string androidModelUrl, iosModelUrl, windowsModelUrl, vrModelUrl, highModelUrl, lowModelUrl;
@@ -43,7 +45,8 @@ struct NftModels {
     bool HasModel() const;
 
 protected:
-    void Read(const engine::JsonData& scaleInfo);
+    /// `details`: the JSON object "scale_info" of the collectible.
+    void ReadModels(const engine::JsonData& details);
 };
 
 /// A digital collectible that the user owns.
@@ -81,19 +84,18 @@ public:
     /// Collectibles by `GrantId`.
     Map NftItems;
 
-    /// Downloads the whole list from the shop, page by page, and calls `callback` after each page. Does
-    /// nothing while a download is running, or if the last one was started less than 5 seconds ago.
+    /// Downloads the whole list of the user's collectibles from the shop, page by page, and calls `callback`
+    /// after each page. Does nothing while a download is running, or if the last one was started less than 5
+    /// seconds ago.
     void DownloadConfig(const Callback& callback = nullptr);
     /// Removes all collectibles and cancels a running download. Call this when the user signs out, since the
     /// next user has other collectibles.
     void Clear();
 
 private:
-    /// Requests the page of the shop's list that is at `url`. `previousPage`: number of the page before it,
-    /// or 0 for the first request.
     void RequestPage(const std::string& url, int32_t previousPage, const Callback& callback);
     void HandlePage(const std::string& text, int32_t previousPage, const Callback& callback);
-    void RequestNextPage(const engine::JsonData& list, int32_t previousPage, const Callback& callback);
+    void RequestNextPage(const engine::JsonData& page, int32_t previousPage, const Callback& callback);
     void AddItems(const engine::JsonData& items);
 
     /// Also true while the request for the next page waits in the queue.

@@ -16,7 +16,7 @@ void PackItemZData::Init(const World::Protocol::Defines::PackItem& item) {
     varPool = item.Pool;
     nItemStatus = item.ItemStatus;
     IsNFT = !NFTGrantID.empty();
-    // The data of the collectible is missing. The user's list of collectibles has it, so update that list.
+    // Update the user's list of collectibles, from which downloaded modules then set `NFTCfg`.
     if (IsNFT && !NFTCfg) NftConfigManager::Instance().DownloadConfig();
 }
 

@@ -50,15 +50,18 @@ public:
     void ParseJson(const std::string& jsonStr) override;
     /// Downloads the files in `urls` and merges their rows into the table. Begins with the last file, which
     /// is the oldest. Waits until the files of earlier calls have been downloaded. If a download fails, the
-    /// next poll repeats it, unless the server has refused the request.
+    /// next poll repeats it, unless the server has refused the request. `recordId`: record id of the newest
+    /// change in these files.
     void MergeNetTask(const std::vector<std::string>& urls, int32_t recordId);
 
 protected:
     /// `kind` must be a static object, since callbacks use it even after the table has been destroyed.
     explicit ChangingTable(const Kind& kind) : m_kind(kind) {}
 
+    /// Adds a row, or replaces the one with the same id.
     virtual void SetRow(uint64_t id, const engine::JsonData& row) = 0;
-    virtual void OnDownloaded(const engine::JsonData& /*row*/) {}
+    /// Logs a row from a file of changes before SetRow() gets it. By default, rows aren't logged.
+    virtual void LogDownloadedRow(const engine::JsonData& /*row*/) {}
 
 private:
     friend class PollingNetConfig;
@@ -69,41 +72,35 @@ private:
         uint64_t number;
     };
     /// Files to download in one go, from the oldest to the newest.
-    struct Files {
-        std::vector<File> list;
+    struct Batch {
+        std::vector<File> files;
         /// Whether the files have been tried before, but their download has failed.
         bool isRetry = false;
     };
 
     void RetryFailed();
-    void QueueDownload(Files files);
+    void QueueDownload(Batch batch);
     static engine::Task<> Download(std::shared_ptr<ChangingTable> self);
-    /// Merges a file into the table when its download has ended. `request` is null if the download couldn't
-    /// start. Returns false and logs an error if there is nothing to merge. RetryFailed() then repeats the
-    /// download, unless a retry can't succeed.
     bool MergeDownload(const File& file, const engine::HttpRequest* request);
-    /// Replaces the table's rows with those in a downloaded file. Returns false if the file is invalid; rows
-    /// before the error are replaced anyway.
     bool TryMerge(const File& file, const std::string& body);
     void MergeFile(const File& file, const std::string& body);
 
     const Kind& m_kind;
     /// What Download() still has to download.
-    std::vector<Files> m_waiting;
+    std::vector<Batch> m_batches;
     /// Files for RetryFailed().
-    std::vector<File> m_failed;
+    std::vector<File> m_failedFiles;
     engine::TaskHandle m_download;
-    uint64_t m_lastNumber = 0;
+    uint64_t m_lastFileNumber = 0;
     /// The number of the file that each row came from, by row id. Prevents an older file that arrives late
     /// from replacing newer rows.
-    std::unordered_map<uint64_t, uint64_t> m_sources;
+    std::unordered_map<uint64_t, uint64_t> m_fileNumbers;
 };
 
 /// Polls the back end for rows of a table that have changed.
 class PollingNetConfig : public std::enable_shared_from_this<PollingNetConfig> {
 public:
-    /// `wait`: seconds between two requests.
-    PollingNetConfig(ChangingTable& table, double wait);
+    PollingNetConfig(ChangingTable& table, double secondsBetweenRequests);
 
     /// Requests the latest changes to the table now, and then at regular intervals until this object is
     /// destroyed.
@@ -113,15 +110,13 @@ public:
     void SyncConfig();
 
 private:
-    static engine::Task<> Poll(std::weak_ptr<PollingNetConfig> self, double wait);
-    /// Retries failed downloads and requests the latest changes. Returns false if the table or its poller
-    /// doesn't exist any more.
+    static engine::Task<> Poll(std::weak_ptr<PollingNetConfig> self, double secondsBetweenRequests);
     static bool PollOnce(const std::weak_ptr<PollingNetConfig>& self);
     void RequestChanges() const;
     static void HandleResponse(ChangingTable& table, const std::string& text);
 
     std::weak_ptr<ChangingTable> m_table;
-    double m_wait;
+    double m_secondsBetweenRequests;
     /// Game time of the last request by SyncConfig(), in seconds.
     double m_LastSyncTime;
 };

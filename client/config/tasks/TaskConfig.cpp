@@ -45,6 +45,8 @@ void ReadRows(const std::string& text, std::map<int32_t, std::shared_ptr<Row>>& 
 
 }  // namespace
 
+/// Updates `destination` with the values of `source`. Keeps `isNew`, `mapRewards` and `mapConditions`, which
+/// aren't in the table: downloaded modules have set them.
 void TaskActivityData::SetData(TaskActivityData& destination, const TaskActivityData& source) {
     TaskActivityData copy = source;
     copy.isNew = destination.isNew;
@@ -58,13 +60,15 @@ TaskConfig::TaskConfig() : ChangingTable(TaskTableKind()) {}
 std::shared_ptr<TaskData> TaskConfig::ParseTask(const JsonData& task) {
     const auto data = std::make_shared<TaskData>();
     ReadRow(task, *data);
+    // ReadRow() finds only keys that have exactly the member's name.
     ReadField(task, "activity_id", data->activity_Id);
+    // The table has these two as numbers, of which only 1 means true.
     data->need_accept = task.GetValue("need_accept", 0) == 1;
     data->auto_submit = task.GetValue("auto_submit", 0) == 1;
     return data;
 }
 
-TaskActivityConfig::TaskActivityConfig() : ChangingTable(Task::ActivityTableKind()) {}
+TaskActivityConfig::TaskActivityConfig() : ChangingTable(ActivityTableKind()) {}
 
 std::shared_ptr<TaskActivityData> TaskActivityConfig::ParseData(const JsonData& activity) {
     const auto data = std::make_shared<TaskActivityData>();
@@ -74,7 +78,7 @@ std::shared_ptr<TaskActivityData> TaskActivityConfig::ParseData(const JsonData& 
     return data;
 }
 
-void TaskActivityConfig::OnDownloaded(const JsonData& row) {
+void TaskActivityConfig::LogDownloadedRow(const JsonData& row) {
     APPFramework::Utility::LoggerUtils::Log(row.Write(), "ActivityConfig");
 }
 

@@ -34,7 +34,7 @@ public:
 
 private:
     void SetRow(uint64_t id, const engine::JsonData& row) override { Activities[id] = ParseData(row); }
-    void OnDownloaded(const engine::JsonData& row) override;
+    void LogDownloadedRow(const engine::JsonData& row) override;
 };
 
 struct TaskTypeDetail {

@@ -9,10 +9,11 @@ using engine::JsonData;
 
 namespace {
 
-constexpr const char* RooftopSpace = "18";
+constexpr const char* RooftopSpaceId = "18";
 
 }  // namespace
 
+/// Reads the floors to which the lift goes.
 void DiZOFloorDataList::ParseJson(const std::string& jsonStr) {
     datas.clear();
     ForEachRow<DiZOFloorDataList>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
@@ -25,7 +26,7 @@ void DiZOFloorDataList::ParseJson(const std::string& jsonStr) {
         ReadField(json, "Status", floor->status);
         ReadField(json, "ShowFloorIndexStr", floor->ShowFloorIndexStr);
         ReadField(json, "ShowNameColor", floor->ShowNameColor);
-        if (floor->spaceID == RooftopSpace) rooftopIndex = floor->floorIndex;
+        if (floor->spaceID == RooftopSpaceId) rooftopIndex = floor->floorIndex;
         datas.push_back(floor);
     });
 }
@@ -55,6 +56,7 @@ void ReadProject(const JsonData& json, std::string_view pictureKey, MansionItem&
     ReadField(json, pictureKey, item.background_png_url);
     ReadField(json, "project_id", item.project_id);
 
+    // The back end calls a room a "position". Each room is a space, and the first one is the default.
     const JsonData* rooms = json.GetValue("position_info");
     const bool hasRooms = rooms && rooms->IsArray() && rooms->Count() > 0;
     if (hasRooms) ReadField(rooms->Elements().front(), "id", item.defaultSpaceId);
@@ -62,6 +64,7 @@ void ReadProject(const JsonData& json, std::string_view pictureKey, MansionItem&
 
 }  // namespace
 
+/// Replaces the table's rows with the projects in a server response.
 void MansionList::ParseJson(const std::string& jsonStr) {
     ZDataList.clear();
     ForEachProject<MansionList>(jsonStr, [this](const JsonData& json) {
@@ -71,17 +74,20 @@ void MansionList::ParseJson(const std::string& jsonStr) {
     });
 }
 
+/// Replaces the table's rows with the projects in a server response. Also reads their size.
 void IsvItemDataList::ParseJson(const std::string& jsonStr) {
     ZDataList.clear();
     ForEachProject<IsvItemDataList>(jsonStr, [this](const JsonData& json) {
         const auto item = std::make_shared<IsvItemData>();
         ReadProject(json, "iconUrl", *item);
+        // ReadProject() has read this id as text.
         item->spaceId = engine::ParseInteger<int64_t>(item->defaultSpaceId).value_or(0);
         item->size = static_cast<float>(json.GetValue("total_size", 0));
         Add(item);
     });
 }
 
+/// Writes a log line. If `forceLevel` isn't 0, the line has that level instead of its own.
 void ISVDebug::PrintLog(const std::string& message, int32_t level, const std::string& colour,
                         const Origin& origin) {
     if (!allowDebug) return;

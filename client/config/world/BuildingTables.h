@@ -23,6 +23,7 @@ struct DiZOFloorData {
     std::string ShowFloorIndexStr, ShowNameColor;
 };
 
+/// The floors to which the lift goes.
 class DiZOFloorDataList final : public Protocol::ZData {
 public:
     /// The `floorIndex` of the rooftop. ParseJson() sets it.

@@ -21,9 +21,11 @@ std::string DecodeText(const std::string& text) {
     return ReplaceAll(withHardSpaces, "\\n", "\n");
 }
 
-/// Reads at most one number for each level that the map has. Leaves the other elements of `levels` unchanged.
+/// Reads how to show an area on each level of the map. If the map has fewer levels than `levels`, or the text
+/// has fewer numbers, the other elements stay unchanged.
 void ReadLevels(const std::string& text, std::array<int32_t, 5>& levels) {
     const std::vector<std::string> pieces = engine::Split(text, ",");
+    // With a `maxLevel` of 1, for example, the map has 3 levels.
     const size_t mapLevels = 2 * static_cast<size_t>(std::max(SpaceData::maxLevel, 0)) + 1;
     const size_t count = std::min({pieces.size(), mapLevels, levels.size()});
     for (size_t i = 0; i < count; ++i) levels[i] = ParseNumber<int32_t>(pieces[i]);
@@ -37,6 +39,7 @@ std::shared_ptr<AreaData> ReadArea(const JsonData& json) {
     area->desc = DecodeText(json.GetValue("desc", ""));
     ReadField(json, "img", area->imageUrl);
     area->position = ReadVector(json.At("position"));
+    // The position to which the map leads the user.
     area->position_nav = ReadVector(json.At("position_Navi"));
     const JsonData* midPositions = json.GetValue("position_Navi_Mid");
     if (midPositions && midPositions->IsArray()) {
@@ -71,7 +74,7 @@ void MapData::ParseJson(const std::string& jsonStr) {
 void VehicleData::ParseJson(const std::string& jsonStr) {
     ForEachRow<VehicleData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
         const auto vehicle = std::make_shared<VehicleItem>();
-        // A vehicle's type is its id, too.
+        // The table's "id" is the id of the vehicle's NPC. The type serves as the vehicle's own id.
         ReadField(json, "type", vehicle->vehicleId);
         ReadField(json, "id", vehicle->npcId);
         ReadField(json, "name", vehicle->vehicleName);
@@ -80,6 +83,7 @@ void VehicleData::ParseJson(const std::string& jsonStr) {
         ReadField(json, "size", vehicle->vehicleSize);
         // The table has the area's id under this key, not the path of a model.
         ReadField(json, "model_res_path", vehicle->VehicleAreaID);
+        // Despite its name, this map contains the vehicles.
         NonPlayerDatas[json.GetValue("id", int64_t{0})] = vehicle;
     });
 }
@@ -94,6 +98,7 @@ void PathItemData::Read(const JsonData& json) {
         nodes.push_back(ReadVector(positions.At(std::to_string(i))));
 }
 
+/// Adds the paths to `datas`, which all tables with this type of path share.
 template <typename Way>
 void PathTable<Way>::ParseJson(const std::string& jsonStr) {
     ForEachRow<PathTable>(JsonData::Parse(jsonStr), [](const JsonData& json) {
@@ -107,7 +112,7 @@ template class PathTable<TamsuPathItemData>;
 
 std::shared_ptr<TamsuPathItemData> TamsuPathData::GetPathData(Protocol::IConfigManager& tables,
                                                               const std::string& pathId) {
-    // Loading the table fills `datas`.
+    // GetConfig() loads the table, which fills `datas`.
     if (datas.empty()) tables.GetConfig<TamsuPathData>();
     return Find(pathId);
 }

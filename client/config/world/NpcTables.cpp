@@ -34,10 +34,12 @@ void NPCData::ParseJson(const std::string& jsonStr) {
     ForEachRow<NPCData>(JsonData::Parse(jsonStr), [this](const JsonData& json) {
         const auto npc = std::make_shared<NonPlayerData>();
         ReadRow(json, *npc);
+        // Throws if there are no ids: an NPC needs at least one dialog.
         npc->BubbleDialogID = ParseNumbers<int32_t>(json.GetValue("BubbleDialogID", ""), "|");
         npc->NpcScript = engine::Split(json.GetValue("NpcScript", ""), "|");
         // The steps of the NPC's routine.
         for (const JsonData& step : ListAt(json, "AITree")) ReadRow(step, npc->AITree.emplace_back());
+        // Each row repeats the key "NpcId" as "NpcID". The map uses the second one.
         NonPlayerDatas[json.GetValue("NpcID", 0)] = npc;
     });
 }
@@ -53,7 +55,8 @@ void BubbleDialogData::ParseJson(const std::string& jsonStr) {
 std::map<int64_t, int32_t> AssistStewardBaseItem::GetRewardData() const {
     std::map<int64_t, int32_t> counts;
     for (const std::string& reward : engine::Split(rewards, ",")) {
-        // Each reward has the form "item id=count".
+        // A reward has the form "item id=count". Ignore other texts: if there are no rewards, the text is
+        // empty.
         const std::vector<std::string> pieces = engine::Split(reward, "=");
         if (pieces.size() != 2) continue;
         const bool isNew =
@@ -63,12 +66,14 @@ std::map<int64_t, int32_t> AssistStewardBaseItem::GetRewardData() const {
     return counts;
 }
 
+/// Reads what the steward, an NPC, can do and show.
 void NPCExplore::ParseJson(const std::string& jsonStr) {
     const JsonData lists = JsonData::Parse(jsonStr);
     // Read all lists before changing any member: if the text is invalid, the old lists stay.
     auto events = ReadItems<AssistStewardEventItem>(lists, "event", [](const JsonData& json, auto& item) {
         item.Id = TextAt(json, "event_id");
         item.Title = TextAt(json, "event_title");
+        // The table has no rewards for events.
     });
     auto actions = ReadItems<AssistStewardActionItem>(lists, "action", [](const JsonData& json, auto& item) {
         item.Id = TextAt(json, "action_id");

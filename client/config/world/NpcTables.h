@@ -63,8 +63,8 @@ struct AssistStewardBaseItem {
     /// Item ids with counts, such as "1001=2,1002=5".
     std::string rewards;
 
-    /// Returns the counts in `rewards` by item id. Throws if an item is listed twice, or if an id or count
-    /// isn't a number.
+    /// Returns how many of each item the player gets, by item id. Reads this from `rewards`. Throws if an
+    /// item is listed twice, or if an id or count isn't a number.
     std::map<int64_t, int32_t> GetRewardData() const;
 };
 struct AssistStewardEventItem : AssistStewardBaseItem {

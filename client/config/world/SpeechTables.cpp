@@ -7,6 +7,7 @@ namespace Telvo::Zuzi::QEL::Config::Define::SpeechAssistant {
 
 using engine::JsonData;
 
+/// Reads the points to which the voice assistant can lead the user.
 void IntentConf::ParseJson(const std::string& jsonStr) {
     spaceNavWalkTos.clear();
     const JsonData json = JsonData::Parse(jsonStr);
@@ -17,8 +18,9 @@ void IntentConf::ParseJson(const std::string& jsonStr) {
         constexpr size_t SpaceId = 0, Name = 1, Position = 2;
         const JsonData& axes = point.At(Position);
         const auto axis = [&axes](size_t index) { return ParseNumber<float>(axes.At(index).AsText()); };
-        spaceNavWalkTos[ParseNumber<uint64_t>(point.At(SpaceId).AsText())][point.At(Name).AsText()] = {
-            {axis(0), axis(1), axis(2)}};
+        const engine::Vector3 position{axis(0), axis(1), axis(2)};
+        const auto spaceId = ParseNumber<uint64_t>(point.At(SpaceId).AsText());
+        spaceNavWalkTos[spaceId][point.At(Name).AsText()] = {.position = position};
     }
 }
 
@@ -35,7 +37,8 @@ bool IntentConf::TryGetNavWalkPosition(uint64_t spaceId, const std::string& name
 
 namespace {
 
-/// Reads the shape of the place that a tag stands for. Only a circle or a square has a centre and a size.
+/// Reads which part of its scene a tag stands for: a circle, a square, or by default the whole scene, which
+/// needs no centre and no size.
 void ReadShape(const JsonData& json, NolloTagItem& item) {
     const std::string shape = json.GetValue("shape", "");
     if (shape == "circle") item.shape = NolloTagShape::ShapeCircle;
@@ -49,6 +52,7 @@ void ReadShape(const JsonData& json, NolloTagItem& item) {
 
 }  // namespace
 
+/// Reads the tags: names that the voice assistant uses for parts of scenes.
 void NolloTags::ParseJson(const std::string& jsonStr) {
     items.clear();
     ForEachRow<NolloTags>(JsonData::Parse(jsonStr), [](const JsonData& json) {

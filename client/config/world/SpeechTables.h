@@ -41,6 +41,7 @@ struct NolloTagItem {
     int32_t priority = 0;
 };
 
+/// The parts of scenes for which the voice assistant has names.
 class NolloTags final : public Protocol::ZData {
 public:
     static inline std::vector<std::shared_ptr<NolloTagItem>> items;

@@ -24,7 +24,7 @@ engine::Task<> DataAnalysis::StartAnalysis(std::string tenantName) {
     engine::CatchAndLog("Usage reports", [&] { dataCommon.Init(tenantName, dataConfig); });
     engine::CatchAndLog("Usage reports", [&] { dataUploader.InitUploader(); });
 
-    // Another call may have started the analysis while this one was waiting for the response.
+    // End what another call may have started while this one was waiting for the response.
     StopAnalysis();
     thread = std::jthread([this](std::stop_token stop) { cacheWriter.Run(stop); });
     m_uploads = APPFramework::Utility::App::Instance()->StartTask(dataUploader.Run());
@@ -32,7 +32,7 @@ engine::Task<> DataAnalysis::StartAnalysis(std::string tenantName) {
 
 void DataAnalysis::StopAnalysis() {
     m_uploads.Stop();
-    // The stopped upload may have paused a source, whose records would be lost.
+    // The stopped upload may have kept new records in memory. Let the thread write them to their file.
     cacheWriter.ResumeWriting();
     // Stop the thread, and wait until it has written the remaining records.
     thread = {};
@@ -55,7 +55,6 @@ void DataAnalysis::UploadDailyData() {
 }
 
 bool DataAnalysis::CheckFirstLogin() const {
-    // The answer is only needed for the daily report.
     if (!dataConfig.switch_daily) return false;
     if (is_first_login) return true;
 
@@ -65,6 +64,7 @@ bool DataAnalysis::CheckFirstLogin() const {
     };
     // If the last login's time is unknown, assume that it was today.
     int64_t lastLogin = engine::ParseInteger<int64_t>(last_login_time).value_or(currentTime());
+    // A time in seconds has ten digits, one in milliseconds has more.
     const bool isInSeconds = last_login_time.size() == 10;
     if (isInSeconds) lastLogin *= 1000;
     return getDay(lastLogin) != getDay(currentTime());

@@ -23,7 +23,8 @@ std::deque<DataPoint>::iterator DataCacheWriter::FindWritable() {
 void DataCacheWriter::Run(std::stop_token stop) {
     const auto hasWritable = [this] { return FindWritable() != m_queue.end(); };
     std::unique_lock lock(m_lock);
-    // After a stop request, wait() returns at once: true as long as there are records to write.
+    // wait() returns true as soon as there is a record to write. It only returns false if there is none after
+    // a stop request.
     while (m_changed.wait(lock, stop, hasWritable)) {
         const auto next = FindWritable();
         const DataPoint point = std::move(*next);
@@ -58,7 +59,6 @@ void DataCacheWriter::StopWriteCache(DataSource source) {
     m_paused.insert(source);
 }
 
-/// Replaces the records in the source's file by `kept`, and resumes writing new ones.
 void DataCacheWriter::DeleteLocalCache(DataSource source, const std::vector<std::string>& kept) {
     std::lock_guard lock(m_lock);
     if (kept.empty())

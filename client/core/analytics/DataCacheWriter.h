@@ -30,6 +30,7 @@ public:
     void Run(std::stop_token stop);
 
     static std::string GetCacheFilePath(DataSource source);
+    /// Returns the records in the source's file.
     static std::vector<std::string> GetCacheData(DataSource source);
     /// Keeps new records of this source in memory instead of writing them to its file, until
     /// DeleteLocalCache() or ResumeWriting() is called.

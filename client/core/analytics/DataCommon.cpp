@@ -15,8 +15,6 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 using APPFramework::Native::DeviceInterface;
 using VR::TesseraManager;
 
-/// Reads most facts. A fact becomes an empty text if the analytics server doesn't want it, or if this kind of
-/// device doesn't have it.
 void DataCommon::Init(const std::string& tenantName, const DataConfig& config) {
     const engine::Device& engineDevice = engine::Device::Get();
     const auto device = DeviceInterface::Instance();
@@ -39,6 +37,7 @@ void DataCommon::Init(const std::string& tenantName, const DataConfig& config) {
     version = device->GetVersion();
     appuuid = config.needAppUUID ? device->GetUUID() : "";
 
+    // `appname` is the name in the body of each request, `app_name` the one in the body's header.
     appname = "欧斯楚";
     appkey = Deployment::Read().analyticsKey;
     apptype = device->GetAppType();
@@ -52,10 +51,9 @@ void DataCommon::Init(const std::string& tenantName, const DataConfig& config) {
     app_name = "Ostrel";
 }
 
-/// Reads the few facts that DataConfig::Request() sends when it asks which reports the server wants. Init()
-/// reads most others after the response.
 void DataCommon::InitConfigSwitch() {
     const auto device = DeviceInterface::Instance();
+    // A code that the analytics server defines.
     os_platform = "1";
     ostrel_sdk_version = app_version = device->GetAppVersion();
     phone_os_version = device->GetVersion();
@@ -73,7 +71,8 @@ void DataCommon::InitBasic() {
     ram = device->GetRam();
     rom = device->GetRomSpace();
     cpu = device->GetCpuRate();
-    battery = Number(device->GetDeviceElectricQuantity() * 100);
+    const float batteryPercent = device->GetDeviceElectricQuantity() * 100;
+    battery = Number(batteryPercent);
 }
 
 engine::Task<> DataCommon::GetClientIp() {
@@ -84,7 +83,7 @@ engine::Task<> DataCommon::GetClientIp() {
 }
 
 std::string DataCommon::passid() {
-    // Keep the id after the sign-out, since some reports are sent only then.
+    // `m_passid` keeps the id after the sign-out, since some reports are sent only then.
     if (const auto account = TesseraManager::Instance().GetLoginModel())
         m_passid = account->uid;
     else if (GlobalData::Instance().isAnonymousLogin)

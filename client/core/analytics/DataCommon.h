@@ -31,8 +31,12 @@ struct DataCommon {
     // The next four functions read facts and store them in the fields of this struct. They may throw; facts
     // that were read before the error are kept.
     void Init(const std::string& tenantName, const DataConfig& config);
+    /// Reads the facts that DataConfig::Request() sends. Init() reads most others after the response, which
+    /// tells what the analytics server wants to know.
     void InitConfigSwitch();
+    /// Reads the facts that change while the client runs.
     void InitDynamic();
+    /// Reads the state of the device's memory, storage, processor and battery.
     void InitBasic();
     /// Asks a web service for the device's public IP address and stores it in `client_ip`. Only downloaded
     /// modules call this, not the client itself.

@@ -20,6 +20,7 @@ constexpr int64_t MillisecondsPerMinute = 60'000;
 }  // namespace
 
 engine::Task<> DataConfig::Request(DataCommon& common) {
+    // Read the facts that the request contains.
     engine::CatchAndLog("Usage reports", [&] { common.InitConfigSwitch(); });
 
     JsonData request;
@@ -46,6 +47,7 @@ void DataConfig::OnRequestFailure(const std::string& reason) {
     SetDefaultData();
 }
 
+/// Reads the settings in a response. The analytics server defines the numeric keys.
 void DataConfig::OnRequestSuccess(const std::string& text) {
     const JsonData answer = JsonData::Parse(text);
     // The code can be a number or a text.
@@ -75,6 +77,8 @@ void DataConfig::OnRequestSuccess(const std::string& text) {
     needOs = isOn("01007");
 }
 
+/// Sets the values for a client that gets no settings from the server. The `need` flags, which tell what the
+/// server wants to know about the device, stay unchanged.
 void DataConfig::SetDefaultData() {
     switch_main = switch_daily = true;
     uploadTimeSpace = DefaultUploadMinutes * MillisecondsPerMinute;
@@ -92,7 +96,7 @@ bool DataConfig::GetSwitch(DataSource source) const {
     const std::string* value = m_settings.Find(engine::ToText(source));
     if (!value) return false;
 
-    // The main switch is for all reports except the daily one.
+    // The daily report has a switch of its own. The main switch is for all others.
     const bool isDailyReport = source == DataSource::LOGID_1094105;
     if (isDailyReport) return switch_daily;
     return switch_main && *value == "1";
@@ -103,6 +107,8 @@ std::string DataConfig::GetValue(const std::string& key) const {
     return value ? *value : "";
 }
 
+/// Returns the setting `key`, or `fallback` if it's absent or below 1. Throws a JsonError if it isn't a
+/// number.
 int32_t DataConfig::GetNumber(const std::string& key, int32_t fallback) const {
     const std::string* value = m_settings.Find(key);
     if (!value) return fallback;

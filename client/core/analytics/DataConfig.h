@@ -14,6 +14,7 @@ struct DataCommon;
 /// Settings that the analytics server sends: which usage reports it wants, and how often.
 class DataConfig {
 public:
+    /// `switch_daily`: whether the server wants the daily report. `switch_main`: whether it wants any others.
     bool switch_main = false, switch_daily = false;
     // Whether the analytics server wants these facts about the device.
     bool needIMEI = false, needOAID = false, needIDFA = false, needIDFV = false, needAppUUID = false,
@@ -34,12 +35,9 @@ public:
 
 private:
     void OnRequestSuccess(const std::string& text);
-    /// Logs why there are no settings from the server, and uses the default ones.
     void OnRequestFailure(const std::string& reason);
     void SetDefaultData();
     std::string GetValue(const std::string& key) const;
-    /// Returns the setting `key`, or `fallback` if it's absent or below 1. Throws a JsonError if it isn't a
-    /// number.
     int32_t GetNumber(const std::string& key, int32_t fallback) const;
 
     /// The server's settings by key. The first value for a key is kept; later responses don't change it.

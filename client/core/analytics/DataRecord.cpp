@@ -22,7 +22,7 @@ void DataRecord::WriteData(std::string json, DataSource source) const {
     if (!json.empty()) writer.Write({source, std::move(json)});
 }
 
-/// Writes a JSON object with the single member `key`. Returns an empty text if the value can't be recorded.
+/// Despite the name, doesn't parse: writes a JSON object with the single member `key`.
 std::string DataRecord::Parse(const std::string& key, const JsonData& value) {
     // Numbers are stored as texts, with quotes; those with a fraction have up to seven digits.
     std::string json;
@@ -38,7 +38,7 @@ std::string DataRecord::Parse(const std::string& key, const JsonData& value) {
     return "{" + JSONHelper::Quote(key) + ":" + json + "}";
 }
 
-/// Writes an object or array as JSON. Returns an empty text for any other value.
+/// Despite the name, doesn't parse: writes an object or array as JSON.
 std::string DataRecord::Parse(const JsonData& value) {
     const bool canBeRecorded = value.IsObject() || value.IsArray();
     return canBeRecorded ? JSONHelper::JsonEncode(value) : "";
@@ -67,10 +67,12 @@ std::string DataRecord::GetRecordData(DataSource source, std::span<const std::st
     return Body(source, std::move(records));
 }
 
+/// Returns the body of a request that sends `records` to the analytics server. `source` is their subject.
 std::string DataRecord::Body(DataSource source, JsonData records) const {
     JsonData body;
     body["c_from"] = DataCommon::Json(common.c_from);
     body["app_name"] = DataCommon::Json(common.appname);
+    // The id that the account service has given to this device.
     body["zid"] = common.zid();
     body["app_key"] = DataCommon::Json(common.appkey);
     body["log_id"] = engine::ToText(source);
@@ -79,7 +81,8 @@ std::string DataRecord::Body(DataSource source, JsonData records) const {
     return JSONHelper::JsonEncode(body);
 }
 
-/// Returns the part of a request that says which device, application and account it's from.
+/// Returns the part of a request that says which device, application and account it's from. The analytics
+/// server defines the numeric keys.
 JsonData DataRecord::RecordHeader() const {
     const std::string zid = common.zid();
     JsonData header;
@@ -118,7 +121,8 @@ JsonData DataRecord::RecordHeader() const {
     return header;
 }
 
-/// Returns the record of the daily report: all facts about the device.
+/// Returns the record of the daily report: all facts about the device. The analytics server defines the
+/// numeric keys.
 JsonData DataRecord::RecordDaily() const {
     JsonData daily;
     const auto add = [&](const char* code, const DataCommon::Text& fact) {

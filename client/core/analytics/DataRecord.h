@@ -25,6 +25,7 @@ public:
     static std::string Parse(const engine::JsonData& value);
 
     // The next three return the body of a request to the analytics server.
+    /// `table`: the only record in the request.
     std::string GetUploadImmediatelyData(const engine::JsonData& table, DataSource source) const;
     std::string GetRecordDailyData() const;
     /// `lines`: lines from the file for `source`. Damaged lines are replaced by null.

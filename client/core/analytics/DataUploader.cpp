@@ -61,7 +61,7 @@ engine::Task<> DataUploader::Run() {
             writer.ResumeWriting();
         }
 
-        // After a complete upload, the next one isn't due yet. Otherwise, try again after UPLOAD_TIME_DELAY.
+        // An upload that is still due wasn't possible, or has failed. Try again after UPLOAD_TIME_DELAY.
         if (isUploadDue()) {
             lastUploadTime = DataAnalysis::currentTime();
             m_uploadInterval = UPLOAD_TIME_DELAY;
@@ -70,13 +70,15 @@ engine::Task<> DataUploader::Run() {
 }
 
 engine::Task<> DataUploader::UploadData() {
+    // Each request contains some facts that change while the client runs. Update them.
     common.InitDynamic();
     for (const DataSource source : sources) co_await UploadSource(source);
     RecordUploadTime();
 }
 
+/// Uploads the records in the source's file. Only those that should be sent again stay in the file.
 engine::Task<> DataUploader::UploadSource(DataSource source) {
-    // Records that are made during the upload stay in memory until the file has been deleted.
+    // Keep new records in memory during the upload, or DeleteLocalCache() below would delete them unsent.
     writer.StopWriteCache(source);
     const Lines lines = DataCacheWriter::GetCacheData(source);
     Lines unsent;
@@ -110,9 +112,9 @@ engine::Task<engine::HttpAnswer> DataUploader::Post(std::string url, std::string
     const std::time_t sendTime = RestApi::NetUtils::Now();
     co_await request;
 
-    // Remember the servers' time from the response: later requests are signed with it. The client first posts
-    // here before the sign-in, which already needs this time.
-    RestApi::NetUtils::ReadServerTime(request->Answer().headers, sendTime);
+    // Learn the servers' time from the response, since signatures of later requests need it. The first post
+    // comes before the sign-in, whose request is signed already.
+    RestApi::NetUtils::UpdateServerClock(request->Answer().headers, sendTime);
     co_return request->Answer();
 }
 
@@ -121,6 +123,7 @@ void DataUploader::UploadImmediately(const engine::JsonData& table, DataSource s
 }
 
 void DataUploader::UploadDaily() {
+    // The report contains some facts that change while the client runs. Update them.
     common.InitDynamic();
     Upload(record.GetRecordDailyData());
 }

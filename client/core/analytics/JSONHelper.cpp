@@ -49,7 +49,8 @@ void AppendQuoted(std::string_view text, std::string& out) {
     out += '"';
 }
 
-/// Appends the value to `out` as JSON in the format of the analytics server.
+/// Appends the value to `out` as JSON in the format of the analytics server: only ASCII characters, and a
+/// space after each comma.
 void AppendEncoded(const JsonData& value, std::string& out) {
     // Empty before the first member or element.
     const char* separator = "";

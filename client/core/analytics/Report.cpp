@@ -35,13 +35,13 @@ void AddIfSet(JsonData& table, const std::string& code, const std::string& value
 
 // Arguments of Report::SendReport().
 constexpr float WithoutDelay = 0;
-constexpr bool WithSpace = true, WithoutSpace = false;
+constexpr bool WithCurrentSpace = true, WithoutCurrentSpace = false;
 
 // From here on, arguments are named after their keys in the report: `value1001` is the value for "001001".
 
 /// Returns the values that the reports about the login queue and about developers' scenes have in common.
-JsonData LoginTable(const std::string& value1001, const std::string& value1002,
-                    const std::string& value1003) {
+JsonData TableWithLoginTime(const std::string& value1001, const std::string& value1002,
+                            const std::string& value1003) {
     JsonData table;
     Add(table, "001001", value1001);
     Add(table, "001002", value1002);
@@ -53,6 +53,7 @@ JsonData LoginTable(const std::string& value1001, const std::string& value1002,
 
 }  // namespace
 
+/// Reports any step of the client's start, not only the entry into a world.
 void Report::ReportEnterWorld(const std::vector<std::string>& args) {
     const bool isValueMissing = args.size() % 2 != 0;
     if (args.empty() || isValueMissing) return;
@@ -61,25 +62,26 @@ void Report::ReportEnterWorld(const std::vector<std::string>& args) {
     engine::CatchAndLog("Usage report", [&] {
         JsonData table;
         for (size_t i = 0; i < args.size(); i += 2) Add(table, args[i], args[i + 1]);
-        // This report has no space. The keys of the space have the times at which the start began and at
-        // which this step was reached.
-        Add(table, "999997", engine::ToText(beginTimeStamp));
-        Add(table, "999998", TimeText());
-        SendReport(std::move(table), DataSource::LOGID_1094136, WithoutDelay, WithoutSpace);
+        // In this report, the keys of the space's name and id stand for two times.
+        constexpr const char* StartTimeKey = SpaceNameKey;
+        constexpr const char* StepTimeKey = SpaceIdKey;
+        Add(table, StartTimeKey, engine::ToText(beginTimeStamp));
+        Add(table, StepTimeKey, TimeText());
+        SendReport(std::move(table), DataSource::LOGID_1094136, WithoutDelay, WithoutCurrentSpace);
     });
 }
 
 void Report::ReportQueueLogin(const std::string& value1001, const std::string& value1002,
                               const std::string& value1003) {
-    SendReport(LoginTable(value1001, value1002, value1003), DataSource::LOGID_1094126, WithoutDelay,
-               WithoutSpace);
+    SendReport(TableWithLoginTime(value1001, value1002, value1003), DataSource::LOGID_1094126, WithoutDelay,
+               WithoutCurrentSpace);
 }
 
 void Report::ReportEnterDevelopScene(const std::string& value1001, const std::string& value1002,
                                      const std::string& value1003) {
     constexpr float SecondsUntilSpaceIsKnown = 5;
-    SendReport(LoginTable(value1001, value1002, value1003), DataSource::LOGID_1094125,
-               SecondsUntilSpaceIsKnown, WithSpace);
+    SendReport(TableWithLoginTime(value1001, value1002, value1003), DataSource::LOGID_1094125,
+               SecondsUntilSpaceIsKnown, WithCurrentSpace);
 }
 
 void Report::ReportRTC(const std::string& value1001, const std::string& value1002,
@@ -89,15 +91,16 @@ void Report::ReportRTC(const std::string& value1001, const std::string& value100
     AddIfSet(table, "001002", value1002);
     AddIfSet(table, "001003", value1003);
     AddIfSet(table, "001004", value1004);
-    SendReport(std::move(table), DataSource::LOGID_1094135, WithoutDelay, WithSpace);
+    SendReport(std::move(table), DataSource::LOGID_1094135, WithoutDelay, WithCurrentSpace);
 }
 
-void Report::SendReport(JsonData table, DataSource source, float delay, bool withSpace) {
-    Instance()->StartTask(_DataAnalysisUpload(std::move(table), source, delay, withSpace));
+void Report::SendReport(JsonData table, DataSource source, float delay, bool withCurrentSpace) {
+    Instance()->StartTask(_DataAnalysisUpload(std::move(table), source, delay, withCurrentSpace));
 }
 
 /// Sends a report in the next frame, or `delay` seconds later. Adds the values that all reports contain.
-engine::Task<> Report::_DataAnalysisUpload(JsonData table, DataSource source, float delay, bool withSpace) {
+engine::Task<> Report::_DataAnalysisUpload(JsonData table, DataSource source, float delay,
+                                           bool withCurrentSpace) {
     DataAnalysis& analysis = DataAnalysis::Get();
     // Makes WaitUntilSent() wait for this report, too.
     const std::shared_ptr<void> busyToken = analysis.dataUploader.BusyToken();
@@ -105,7 +108,7 @@ engine::Task<> Report::_DataAnalysisUpload(JsonData table, DataSource source, fl
     if (delay > 0) co_await engine::Seconds(delay);
 
     Add(table, TimeKey, TimeText());
-    if (withSpace) {
+    if (withCurrentSpace) {
         Add(table, SpaceIdKey, SpaceId());
         AddIfSet(table, SpaceNameKey, GlobalData::Instance().GetCurSpace()->name.value_or(""));
     }

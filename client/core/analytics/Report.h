@@ -25,14 +25,23 @@ public:
     /// Reports a step of the client's start. `args` contains keys and values: key, value, key, value and so
     /// on. Nothing is reported if a value is missing or a key occurs twice.
     static void ReportEnterWorld(const std::vector<std::string>& args);
+
+    // Only downloaded modules call the next three functions. `value1001` is the value for the key "001001",
+    // and so on: the analytics server defines what these values mean.
+
+    /// Reports on the login queue.
     static void ReportQueueLogin(const std::string& value1001, const std::string& value1002,
                                  const std::string& value1003);
-    /// Sends the report five seconds after the call: the current space isn't known earlier.
+    /// Reports the entry into a developer's scene, five seconds after the call: the current space isn't known
+    /// earlier.
     static void ReportEnterDevelopScene(const std::string& value1001, const std::string& value1002,
                                         const std::string& value1003);
-    /// Leaves out empty arguments, except for `value1001`.
+    /// Reports on voice. Leaves out empty arguments, except for `value1001`.
     static void ReportRTC(const std::string& value1001, const std::string& value1002,
                           const std::string& value1003, const std::string& value1004);
+
+    /// Records the response to a task for the next upload. Only downloaded modules call this. `response`: a
+    /// JSON object, from which only the text "l" is reported.
     static void RecordTaskRisk(const std::string& cmd, const std::string& response);
     /// Sends the report now, not in the next frame: a paused client may have no next frame.
     static void ReportApplicationPause(bool pause);
@@ -44,9 +53,9 @@ public:
     BOOST_DESCRIBE_CLASS(Report, (VR::SingletonDontDestroy<Report>), (), (), ())
 
 private:
-    static void SendReport(engine::JsonData table, DataSource source, float delay, bool withSpace);
+    static void SendReport(engine::JsonData table, DataSource source, float delay, bool withCurrentSpace);
     static engine::Task<> _DataAnalysisUpload(engine::JsonData table, DataSource source, float delay,
-                                              bool withSpace);
+                                              bool withCurrentSpace);
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

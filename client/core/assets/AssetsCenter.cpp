@@ -7,6 +7,7 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 namespace {
 
+/// Downloads a file and passes the response to `callback`, also after a failure.
 engine::Task<> DownloadFile(engine::HttpCall call, std::function<void(const engine::HttpAnswer&)> callback) {
     const auto request = engine::HttpRequest::Send(std::move(call));
     co_await request;

@@ -28,6 +28,8 @@ AtlasManager::Sprite FindIcon(const AtlasManager::Atlas& atlas, const std::strin
     return atlas ? atlas->Find(name) : nullptr;
 }
 
+/// Loads an asset that is shipped with the client. `path` is its catalog key. If that fails, `callback` gets
+/// null.
 template <typename T>
 void LoadShippedAsset(const std::string& path, std::function<void(const engine::Asset<T>&)> callback) {
     const auto onLoaded =
@@ -50,7 +52,8 @@ AtlasManager::Sprite DecodeSprite(const std::string& bytes) {
     }
 }
 
-/// Downloads a picture and shows it in the image.
+/// Downloads a picture and shows it in the image. If the download fails, the image keeps its sprite; if the
+/// file isn't a picture, the image becomes empty.
 engine::Task<> DownloadInto(AtlasManager::Image image, std::string path) {
     const auto request = engine::HttpRequest::Send({.url = std::move(path), .secureOnly = true});
     co_await request;
@@ -86,6 +89,7 @@ void AtlasManager::Init() {
     });
 }
 
+/// Stores the atlas with the head icons, their names, and the default head icon.
 void AtlasManager::SetHeadIconAtlas(const Atlas& atlas) {
     HeadIconAtlas = atlas;
     for (const auto& [name, sprite] : atlas->sprites) HeadIconNameSet.insert(name);
@@ -114,6 +118,7 @@ AtlasManager::Sprite AtlasManager::GetHeadIconSprite(const std::string& name) co
     } else if (!HeadIconNameSet.contains(name)) {
         engine::LogError("GetHeadIconSprite Error, {0} not exist", name);
     } else {
+        // The icon may still be missing, because HeadIconNameSet also keeps the names of earlier atlases.
         if (const Sprite sprite = FindIcon(HeadIconAtlas, name)) return sprite;
         engine::LogError("@AtlasManager GetHeadIconSprite Error, {0} is not exist!", name);
     }

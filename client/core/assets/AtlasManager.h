@@ -48,8 +48,8 @@ public:
     /// are loaded.
     Picture GetIconTexture1(const std::string& name) const;
 
-    /// Replaces the image's sprite with the icon. Returns false and logs an error if the image has no sprite
-    /// yet.
+    /// Replaces the image's sprite with the icon. Returns false and logs an error if the icons aren't loaded
+    /// yet, or if the image has no sprite yet.
     bool SetIconSprite(Image image, const std::string& name);
     /// Downloads a picture and shows it in the image. If the download fails, the image keeps its sprite; if
     /// the file isn't a picture, the image loses its sprite. A new call for the same image cancels the
@@ -69,7 +69,6 @@ public:
 
 private:
     void SetHeadIconAtlas(const Atlas& atlas);
-    /// Cancels the image's download, if it has one.
     void CancelDownload(Image image);
 
     /// The running downloads, by the image that will show the picture.

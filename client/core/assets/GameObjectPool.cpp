@@ -30,7 +30,7 @@ void GameObjectPool::Release(engine::SceneObject* object) {
     if (!object) return;
     object->SetActive(false);
 
-    const bool isInPool = std::find(m_released.rbegin(), m_released.rend(), object) != m_released.rend();
+    const bool isInPool = std::find(m_released.begin(), m_released.end(), object) != m_released.end();
     if (isInPool) {
         APPFramework::Utility::LoggerUtils::LogError(
             "Internal error. Trying to destroy object that is already released to pool.");

@@ -35,8 +35,8 @@ Memory<Tools::Picture> _localTextures;
 
 // --- Names of cache files. Don't change them, or files that earlier versions have cached aren't found.
 
-/// Returns a hash of the address for the name of its cache file. Calculates one hash from the characters at
-/// even positions and one from those at odd positions, and combines the two.
+/// Returns a hash of the address for the name of its cache file: one hash of the characters at even positions
+/// combined with one of those at odd positions. Ends at a null character.
 int32_t HashOf(const std::string& url) {
     uint32_t even = 5381, odd = 5381;
     bool isOdd = false;
@@ -55,6 +55,8 @@ std::string AfterLast(const std::string& text, char mark) {
     return position == text.npos ? text : text.substr(position + 1);
 }
 
+/// Returns the name of the cache file for `url`: a hash of the address and, if file names allow it, the
+/// extension at the end of the address.
 std::string CacheFileName(const std::string& url) {
     const std::string hash = std::to_string(HashOf(url));
     const std::string extension = AfterLast(AfterLast(url, '/'), '.');
@@ -77,7 +79,7 @@ std::string PictureName(const std::string& url, const PictureLimits& limits) {
     return limits.isOfUser ? engine::ToHex(engine::Sha256(url)) : CacheFileName(url);
 }
 
-/// Removes the folder with all its files if it contains more than 200 MB.
+/// Removes the folder with all its files if it contains more than 200 MB. `folder` ends with a slash.
 void RemoveFolderIfTooLarge(const std::string& folder) {
     constexpr uint64_t MaxBytes = 200 << 20;
     uint64_t bytes = 0;
@@ -88,8 +90,9 @@ void RemoveFolderIfTooLarge(const std::string& folder) {
 /// Name of the cache folder for pictures that users choose.
 constexpr const char* UserPictures = "Portraits";
 
-/// Call this for each picture that a user has chosen. Every 50th call removes all these pictures from the
-/// cache folder if they have become too many. Otherwise, one user could fill the disks of all others.
+/// Call this for each picture that a user has chosen. Every 50th call checks the cache folder with all these
+/// pictures, and removes it if it has become too large. Otherwise, a user who keeps choosing new pictures
+/// could fill the disks of other users.
 void LimitUserPictures() {
     constexpr int CallsBetweenChecks = 50;
     static int calls = 0;
@@ -105,7 +108,7 @@ void LimitUserPictures() {
 // --- Downloads and the cache folder
 
 struct DownloadResult {
-    int32_t code = Tools::Unfinished;
+    int32_t code;
     /// Null after a failure.
     Tools::Bytes bytes;
 };
@@ -114,7 +117,8 @@ bool IsHttpUrl(const std::string& location) {
     return location.starts_with("http://") || location.starts_with("https://");
 }
 
-/// Reads a file from an address, or from a path on this device. Fails if it has more than `maxBytes` bytes.
+/// Reads a file from an address, or from a path on this device. A download fails if it has more than
+/// `maxBytes` bytes.
 engine::Task<DownloadResult> Fetch(std::string location, uint64_t maxBytes,
                                    std::chrono::milliseconds timeout = {}) {
     if (!IsHttpUrl(location)) location.insert(0, "file://");
@@ -127,7 +131,6 @@ engine::Task<DownloadResult> Fetch(std::string location, uint64_t maxBytes,
         // Share the response's text instead of copying it. The pointer keeps the whole request alive.
         co_return DownloadResult{Tools::Success, Tools::Bytes(request, &answer.body)};
     }
-    if (answer.outcome == engine::HttpOutcome::None) co_return DownloadResult{Tools::Unfinished, nullptr};
 
     LoggerUtils::LogError(
         engine::Format("Data Fail,request.isHttpError:{0}, request.isNetworkError:{1}, URL:{2}",
@@ -172,7 +175,7 @@ struct LoadResult {
     T value;
 };
 
-/// Reads the cache file at `path`. If it's missing or damaged, downloads `url`. Deletes a damaged file.
+/// Reads the cache file at `path`. If it's missing or damaged, downloads `url` and saves a new cache file.
 template <typename T>
 engine::Task<LoadResult<T>> LoadOrDownload(std::string url, std::string path, Reader<T> reader,
                                            uint64_t maxBytes, std::chrono::milliseconds timeout = {}) {
@@ -204,18 +207,25 @@ engine::Task<LoadResult<T>> LoadOrDownload(std::string url, std::string path, Re
 
 constexpr uint64_t MaxPictureBytes = 16 << 20, MaxFileBytes = 1 << 30;
 
+/// Returns how long the picture's longest side is once the picture is `newWidth` pixels wide. Rounds up, or
+/// Shrink() would shrink the picture too much.
+int LongestSideAtWidth(const engine::DecodedPicture& picture, int newWidth) {
+    const int longest = std::max(picture.width, picture.height);
+    return (newWidth * longest + picture.width - 1) / picture.width;
+}
+
+/// Returns a function that decodes a picture, shrinks it to fit `limits`, and names the texture `name`.
 Reader<Tools::Picture> PictureReader(const std::string& name, PictureLimits limits) {
     return [=](const Tools::Bytes& bytes) {
         engine::DecodedPicture picture = engine::DecodePicture(*bytes, limits.longestSide);
         if (limits.maxWidth > 0) {
             // Limit only the width, not the height: tall pictures are shown at full width and scrolled.
-            // Shrink() needs the new length of the longest side, which may be the height.
-            const int longest = std::max(picture.width, picture.height);
-            // Round up: if the length were one pixel too small, Shrink() would choose the next larger factor.
-            const int newLongest = (limits.maxWidth * longest + picture.width - 1) / picture.width;
-            picture = engine::Shrink(std::move(picture), newLongest);
+            // But Shrink() needs a limit for the longest side, which may be the height.
+            const int maxSide = LongestSideAtWidth(picture, limits.maxWidth);
+            picture = engine::Shrink(std::move(picture), maxSide);
         }
 
+        // Smaller copies of the picture, the mips, keep it smooth where it's shown small.
         constexpr bool WithMips = true;
         const auto texture =
             Tools::Picture::Make(picture.width, picture.height, std::move(picture.pixels), WithMips);
@@ -224,7 +234,9 @@ Reader<Tools::Picture> PictureReader(const std::string& name, PictureLimits limi
     };
 }
 
+/// Loads a picture from the cache file `name` or, if there is none, from `url`.
 engine::Task<LoadResult<Tools::Picture>> GetPicture(std::string url, std::string name, PictureLimits limits) {
+    // Refuse files with more than one byte for each pixel of the largest picture.
     const auto side = static_cast<uint64_t>(limits.longestSide);
     const uint64_t maxBytes = side > 0 ? side * side : MaxPictureBytes;
     if (limits.isOfUser) LimitUserPictures();
@@ -274,13 +286,11 @@ T FindInMemory(const Memory<T>& memory, const std::string& name, PictureLimits l
     return cached.picture;
 }
 
-/// Finds the entry of the picture with this address or name.
+/// Finds a picture in memory. `key`: the name or path of its cache file, or the address that it's from.
 template <typename T>
 auto FindEntry(Memory<T>& memory, const std::string& key) {
-    // Try `key` as a name first.
     auto found = memory.find(AfterLast(key, '/'));
-    // Otherwise it's an address. Pictures that users choose are stored under a longer hash of the address
-    // than all others, so try both.
+    // For an address, try both names that PictureName() gives: pictures that users choose have other names.
     if (found == memory.end()) found = memory.find(CacheFileName(key));
     if (found == memory.end()) found = memory.find(PictureName(key, {.isOfUser = true}));
     return found;
@@ -294,11 +304,12 @@ bool HasAddressSizeAndChecksum(const engine::JsonData& entry) {
            entry.At("sha256").AsText().size() == Sha256Digits;
 }
 
-/// Throws if an entry has no address, size or checksum. Without size and checksum, the client would load any
-/// file that it finds at the address.
-void CheckBundle(const std::string& bytes) {
+/// Checks the catalog of a bundle. Throws if an entry has no address, size or checksum: without the last two,
+/// the client would load any file that it finds at the address.
+void CheckBundleCatalog(const std::string& bytes) {
+    constexpr int KnownFormat = 1;
     const engine::JsonData catalog = engine::JsonData::Parse(bytes);
-    if (catalog.At("format").AsInt() != 1)
+    if (catalog.At("format").AsInt() != KnownFormat)
         throw engine::JsonError("this client doesn't know the format of the catalog");
 
     for (const engine::JsonData& entry : catalog.At("entries").Elements()) {
@@ -309,19 +320,20 @@ void CheckBundle(const std::string& bytes) {
     }
 }
 
+/// Loads the catalog of a bundle. The bundle's assets are loaded later, one by one, when they're needed.
 engine::Task<> GetBundle(std::string url, Tools::Callback<Tools::Bundle> callback) {
     const std::string path = CacheFilePath("Bundles", CacheFileName(url));
-    const Reader<Tools::Bytes> reader = [](const Tools::Bytes& bytes) {
-        CheckBundle(*bytes);
+    const Reader<Tools::Bytes> checkCatalog = [](const Tools::Bytes& bytes) {
+        CheckBundleCatalog(*bytes);
         return bytes;
     };
-    const auto [code, bytes] = co_await LoadOrDownload(std::move(url), path, reader, MaxFileBytes);
+    const auto [code, bytes] = co_await LoadOrDownload(std::move(url), path, checkCatalog, MaxFileBytes);
     if (!bytes) {
         callback(code, nullptr);
         co_return;
     }
 
-    // The file is in the cache folder now. Let the engine read it from there.
+    // The catalog is in the cache folder now. Let the engine read it from there.
     const auto catalog = engine::Catalog::OfSpace().LoadCatalog(path);
     co_await catalog;
     if (catalog->Status() == engine::LoadStatus::Succeeded) {
@@ -332,6 +344,7 @@ engine::Task<> GetBundle(std::string url, Tools::Callback<Tools::Bundle> callbac
     }
 }
 
+/// Loads a file from the cache folder or, if it isn't there yet, from `url`.
 engine::Task<> GetFile(std::string url, Tools::Callback<Tools::Bytes> callback) {
     const std::string path = CacheFilePath("Files", CacheFileName(url));
     // Files of all kinds are valid, and returned as they are.
@@ -340,7 +353,7 @@ engine::Task<> GetFile(std::string url, Tools::Callback<Tools::Bytes> callback) 
     callback(code, bytes);
 }
 
-/// Downloads a file to `path`, and passes that path to `callback`.
+/// Downloads a file to `path`, and passes that path to `callback`, even if the download fails.
 engine::Task<> GetFilePath(std::string url, std::string path, Tools::Callback<std::string> callback) {
     const DownloadResult result = co_await Fetch(std::move(url), MaxFileBytes);
     int32_t code = result.code;
@@ -360,13 +373,13 @@ engine::Task<> GetData(std::string url, Tools::Callback<Tools::Bytes> callback) 
 
 /// Calls `load` with the address and the callback from a bus message. The callback may be missing.
 template <typename T, typename Operation>
-void HandleMessage(const Message::Args2& order, Operation load) {
-    const auto* url = order.arg1.Get<std::string>();
-    const auto* callback = order.arg2.Get<Tools::Callback<T>>();
-    const bool isCallbackOfWrongType = !callback && !order.arg2.Empty();
+void HandleMessage(const Message::Args2& message, Operation load) {
+    const auto* url = message.arg1.Get<std::string>();
+    const auto* callback = message.arg2.Get<Tools::Callback<T>>();
+    const bool isCallbackOfWrongType = !callback && !message.arg2.Empty();
     if (!url || isCallbackOfWrongType) {
         engine::LogError("A message that asks to load a file has arguments of the wrong types: {0} and {1}",
-                         order.arg1.KindName(), order.arg2.KindName());
+                         message.arg1.KindName(), message.arg2.KindName());
         return;
     }
 
@@ -427,6 +440,7 @@ bool LocalCacheTools::ReleaseSprite(const std::string& key) {
     if (found == _localSprites.end()) return false;
 
     Sprite& sprite = found->second.picture;
+    // `sprite` is null if other code has destroyed it already.
     if (sprite) sprite->texture.Destroy();
     sprite.Destroy();
     _localSprites.erase(found);
@@ -459,32 +473,32 @@ void LocalCacheTools::ReleaseAll() {
     for (auto& [name, cached] : std::exchange(_localTextures, {})) cached.picture.Destroy();
 }
 
-void LocalCacheTools::OnLoadSprite(const Order& order) {
-    HandleMessage<Sprite>(*order, [](const auto& url, const auto& callback) { LoadSprite(url, callback); });
+void LocalCacheTools::OnLoadSprite(const LoadMessage& message) {
+    HandleMessage<Sprite>(*message, [](const auto& url, const auto& callback) { LoadSprite(url, callback); });
 }
-void LocalCacheTools::OnLoadTexture2D(const Order& order) {
-    HandleMessage<Picture>(*order,
+void LocalCacheTools::OnLoadTexture2D(const LoadMessage& message) {
+    HandleMessage<Picture>(*message,
                            [](const auto& url, const auto& callback) { LoadTexture2D(url, callback); });
 }
-void LocalCacheTools::OnLoadBundle(const Order& order) { HandleMessage<Bundle>(*order, &LoadBundle); }
-void LocalCacheTools::OnLoadFile(const Order& order) { HandleMessage<Bytes>(*order, &LoadFile); }
+void LocalCacheTools::OnLoadBundle(const LoadMessage& message) {
+    HandleMessage<Bundle>(*message, &LoadBundle);
+}
+void LocalCacheTools::OnLoadFile(const LoadMessage& message) { HandleMessage<Bytes>(*message, &LoadFile); }
 
 void LocalCacheTools::AddListener() {
-    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(LoadSpriteTopic, {this, &LocalCacheTools::OnLoadSprite}, Immediately);
-    bus.Subscribe(LoadTexture2DTopic, {this, &LocalCacheTools::OnLoadTexture2D}, Immediately);
-    bus.Subscribe(LoadBundleTopic, {this, &LocalCacheTools::OnLoadBundle}, Immediately);
-    bus.Subscribe(LoadFileTopic, {this, &LocalCacheTools::OnLoadFile}, Immediately);
+    bus.Subscribe(LoadSpriteTopic, {this, &LocalCacheTools::OnLoadSprite}, engine::Immediately);
+    bus.Subscribe(LoadTexture2DTopic, {this, &LocalCacheTools::OnLoadTexture2D}, engine::Immediately);
+    bus.Subscribe(LoadBundleTopic, {this, &LocalCacheTools::OnLoadBundle}, engine::Immediately);
+    bus.Subscribe(LoadFileTopic, {this, &LocalCacheTools::OnLoadFile}, engine::Immediately);
 }
 
 void LocalCacheTools::RemoveListener() {
-    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Unsubscribe(LoadSpriteTopic, {this, &LocalCacheTools::OnLoadSprite}, Immediately);
-    bus.Unsubscribe(LoadTexture2DTopic, {this, &LocalCacheTools::OnLoadTexture2D}, Immediately);
-    bus.Unsubscribe(LoadBundleTopic, {this, &LocalCacheTools::OnLoadBundle}, Immediately);
-    bus.Unsubscribe(LoadFileTopic, {this, &LocalCacheTools::OnLoadFile}, Immediately);
+    bus.Unsubscribe(LoadSpriteTopic, {this, &LocalCacheTools::OnLoadSprite}, engine::Immediately);
+    bus.Unsubscribe(LoadTexture2DTopic, {this, &LocalCacheTools::OnLoadTexture2D}, engine::Immediately);
+    bus.Unsubscribe(LoadBundleTopic, {this, &LocalCacheTools::OnLoadBundle}, engine::Immediately);
+    bus.Unsubscribe(LoadFileTopic, {this, &LocalCacheTools::OnLoadFile}, engine::Immediately);
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

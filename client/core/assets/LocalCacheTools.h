@@ -60,6 +60,7 @@ public:
     /// Null after a failure. An empty file gives an empty string instead.
     using Bytes = std::shared_ptr<const std::string>;
 
+    /// Unfinished isn't used: a download that is over has either succeeded or failed.
     enum Code : int32_t { Success = 0, Failed = 2, Unfinished = 3 };
 
     /// Callback for the result of the functions below. Bus messages for AddListener() must contain exactly
@@ -67,6 +68,7 @@ public:
     template <typename T>
     using Callback = engine::Delegate<void(int32_t code, const T& result)>;
 
+    // The next two functions load a picture and pass it to `callback`, immediately if it's in memory.
     static void LoadSprite(const std::string& url, const Callback<Sprite>& callback,
                            PictureLimits limits = {});
     static void LoadTexture2D(const std::string& url, const Callback<Picture>& callback,
@@ -75,6 +77,7 @@ public:
     /// address, size or checksum.
     static void LoadBundle(const std::string& url, const Callback<Bundle>& callback);
     static void LoadFile(const std::string& url, const Callback<Bytes>& callback);
+    /// Passes the path of the file in the cache folder to `callback`. Downloads the file first if necessary.
     static void LoadFilePath(const std::string& url, const Callback<std::string>& callback);
     /// Always downloads the file. Neither reads nor writes the cache.
     static void LoadData(const std::string& url, const Callback<Bytes>& callback);
@@ -87,6 +90,7 @@ public:
     static bool ReleaseTexture(const std::string& key);
     /// Removes the sprite from memory if nothing else uses it; otherwise returns false.
     static bool ReleaseUnusedSprite(const std::string& key);
+    /// Destroys all pictures in memory. The texture of a sprite stays if something else uses it.
     static void ReleaseAll();
 
     /// Starts to handle the topics "LoadSprite", "LoadTexture2D", "LoadBundle" and "LoadFile" on the message
@@ -99,11 +103,11 @@ public:
     BOOST_DESCRIBE_CLASS(LocalCacheTools, (VR::Singleton2<LocalCacheTools>), (), (), ())
 
 private:
-    using Order = std::shared_ptr<Message::Args2>;
-    void OnLoadSprite(const Order& order);
-    void OnLoadTexture2D(const Order& order);
-    void OnLoadBundle(const Order& order);
-    void OnLoadFile(const Order& order);
+    using LoadMessage = std::shared_ptr<Message::Args2>;
+    void OnLoadSprite(const LoadMessage& message);
+    void OnLoadTexture2D(const LoadMessage& message);
+    void OnLoadBundle(const LoadMessage& message);
+    void OnLoadFile(const LoadMessage& message);
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -18,6 +18,7 @@ void PoolManager::warmPool(SceneObject& prefab, int32_t size) {
         return engine::Ref(InstantiatePrefab(*source));
     };
     m_poolsByTemplate.Set(&prefab, std::make_unique<Pool>(createObject, size));
+    // Let OnFrame() log the new pool.
     m_isStatusOutdated = true;
 }
 
@@ -26,8 +27,8 @@ engine::SceneObject* PoolManager::spawnObject(SceneObject& prefab, engine::Vecto
     if (!m_poolsByTemplate.Has(&prefab)) warmPool(prefab, 1);
     Pool& pool = *m_poolsByTemplate.At(&prefab);
 
-    // Skip objects that were destroyed with their scene. They stay marked as used in the pool, so that each
-    // of them is skipped only once.
+    // Skip objects that were destroyed with their scene. The pool now counts them as used, so it doesn't
+    // return them again.
     engine::Ref<SceneObject> clone;
     while (!clone) clone = pool.GetItem();
 
@@ -78,6 +79,7 @@ int32_t PoolManager::GetUsedCount(SceneObject& prefab) const {
     return pool ? CountUsed(**pool) : 0;
 }
 
+/// Returns how many objects of the pool are in use.
 int32_t PoolManager::CountUsed(const Pool& pool) const {
     const auto isUsedObjectOfPool = [&](const auto& entry) {
         const auto& [object, poolOfObject] = entry;

@@ -26,8 +26,8 @@ public:
     /// Creates the template's pool with `size` objects. They're active if the template is. Throws an
     /// InvalidArgumentError if the template already has a pool.
     void warmPool(SceneObject& prefab, int32_t size);
-    /// Returns an object from the template's pool, which grows if necessary. Activates the object and places
-    /// it at this position and rotation in the world.
+    /// Returns an object from the template's pool, which is created or grows if necessary. Activates the
+    /// object and places it at this position and rotation in the world.
     SceneObject* spawnObject(SceneObject& prefab, engine::Vector3 position = {},
                              engine::Quaternion rotation = {});
     /// Deactivates the object and puts it back into its pool. If the object isn't in use, for example because

@@ -2,6 +2,7 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
+/// Despite the name, only sets the speed of the current animation.
 void AvatarAnimation::PlayMoveAnimation(float speed) {
     if (m_animator) m_animator->speed = speed;
 }

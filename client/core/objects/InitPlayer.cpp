@@ -35,6 +35,8 @@ EnumPlatformType ToPlatform(uint32_t clientType) {
     }
 }
 
+/// Copies the server's data about the player to `player` and its record, before a new avatar is created.
+/// `data` may be that record itself.
 void CopyRecord(NetworkPlayer& player, const Defines::PlayerInfo& data) {
     Defines::PlayerInfo& record = *player.playerInfo;
     if (data.Name) record.Name = data.Name;
@@ -55,20 +57,23 @@ void CopyRecord(NetworkPlayer& player, const Defines::PlayerInfo& data) {
     CopyPose(player, data);
 }
 
-/// Gives the player the avatar on `figure`, which is null if no avatar could be created.
-void AttachAvatar(NetworkPlayer& player, engine::SceneObject* figure, const PlayerRecord& data) {
-    NetworkAvatar* avatar = figure ? figure->GetComponent<NetworkAvatar>() : nullptr;
+/// Gives the player a new avatar. `avatarObject` is its scene object, or null if no avatar could be created.
+void AttachAvatar(NetworkPlayer& player, engine::SceneObject* avatarObject, const PlayerRecord& data) {
+    NetworkAvatar* avatar = avatarObject ? avatarObject->GetComponent<NetworkAvatar>() : nullptr;
     player.Avatar = avatar;
     if (!avatar) {
-        if (figure) figure->Destroy();
+        if (avatarObject) avatarObject->Destroy();
         return;
     }
 
-    const auto animator = figure->GetComponentBelow<ECS_GPUAnimator>(/*withInactive=*/true);
+    // While the scene object is inactive, its animator hasn't initialised itself yet.
+    const auto animator = avatarObject->GetComponentBelow<ECS_GPUAnimator>(/*withInactive=*/true);
     if (animator) animator->Init();
     // Update the position of another player, who may have moved while the avatar was being created.
     if (!player.IsSelf) CopyPose(player, *data);
 
+    // Only objects that a scene contains from the start are static. The event updates the copy of this flag
+    // that scripts see.
     avatar->IsStatic = false;
     avatar->OnStaticChanged.Raise(false);
     avatar->IsSelf = player.IsSelf;
@@ -80,10 +85,10 @@ void AttachAvatar(NetworkPlayer& player, engine::SceneObject* figure, const Play
 }
 
 /// Destroys an avatar that came too late: the player has left, or has got another avatar.
-void DestroyUnlessShown(engine::SceneObject* figure, const NetworkPlayer& player) {
-    // The factory may pass the player's avatar a second time.
-    const bool isShown = player.Avatar && &player.Avatar->Owner() == figure;
-    if (figure && !isShown) figure->Destroy();
+void DestroyLateAvatar(engine::SceneObject* avatarObject, const NetworkPlayer& player) {
+    // The factory may pass the player's current avatar a second time. Keep that.
+    const bool isCurrent = player.Avatar && &player.Avatar->Owner() == avatarObject;
+    if (avatarObject && !isCurrent) avatarObject->Destroy();
 }
 
 }  // namespace
@@ -95,18 +100,20 @@ void NetworkUtility::InitPlayer(const std::shared_ptr<NetworkPlayer>& player, co
     if (player->Avatar) player->Avatar->Owner().Destroy();
     player->curShowAvatarID = AvatarToShow(*player);
 
-    // The factory may pass several avatars, but OnInitComplete is called only once.
-    const auto complete = std::make_shared<std::function<void()>>(std::move(OnInitComplete));
+    // The factory belongs to the application, and might pass several avatars. Call OnInitComplete only for
+    // the first one.
+    const auto callOnce = std::make_shared<std::function<void()>>(std::move(OnInitComplete));
     // From now on, the player rejects avatars from earlier calls, which have lower numbers.
-    const uint64_t number = player->NextAvatarNumber();
-    const auto receiveAvatar = [player, data, complete, number](engine::SceneObject* figure) {
-        const bool isAccepted = player->AcceptAvatar(number);
+    const uint64_t avatarNumber = player->NextAvatarNumber();
+    const auto receiveAvatar = [player, data, callOnce, avatarNumber](engine::SceneObject* avatarObject) {
+        const bool isAccepted = player->AcceptAvatar(avatarNumber);
         if (isAccepted)
-            AttachAvatar(*player, figure, data);
+            AttachAvatar(*player, avatarObject, data);
         else
-            DestroyUnlessShown(figure, *player);
+            DestroyLateAvatar(avatarObject, *player);
 
-        const auto onComplete = std::exchange(*complete, nullptr);
+        // Null from the second avatar on.
+        const auto onComplete = std::exchange(*callOnce, nullptr);
         if (onComplete) onComplete();
     };
 

@@ -20,6 +20,7 @@ constexpr int32_t LeftHand = 1, RightHand = 2, Head = 3;
 
 void NetworkAvatar::OnCreated() {
     objectType = NetworkObjectType::Player;
+    // Create the AvatarAnimation, unless it exists already.
     Animation();
 }
 
@@ -36,9 +37,10 @@ void NetworkAvatar::OnDestroyed() {
 
 // --- Walking
 
-/// Creates the AvatarAnimation on first use, because this may be called before OnCreated().
+/// Creates the object on first use, because this may be called before OnCreated().
 AvatarAnimation& NetworkAvatar::Animation() {
     if (!m_animation) {
+        // Only scripts use this value. Each new AvatarAnimation resets it.
         speedFactor = DefaultSpeedFactor;
         m_animation.emplace(modelAnim.Get());
     }
@@ -47,6 +49,7 @@ AvatarAnimation& NetworkAvatar::Animation() {
 
 void NetworkAvatar::RenewAnimation() {
     m_animation.reset();
+    // This creates a new AvatarAnimation for the current `modelAnim`.
     Animation();
 }
 
@@ -87,7 +90,7 @@ void NetworkAvatar::StopJump() {
 
 void NetworkAvatar::UpdatePlayerInfo(const PlayerRecord& info) {
     if (!info) return;
-    // Copy only the fields that the avatar needs.
+    // Copy only the fields that the avatar needs. ReceivePlayerInfo() stores the player's name separately.
     Defines::PlayerInfo& own = PlayerInfomation;
     own.UserId = info->UserId;
     own.Gender = info->Gender;
@@ -114,6 +117,7 @@ void NetworkAvatar::ReceivePlaySitNO(std::optional<uint64_t> seat) {
 
 void NetworkAvatar::ReceivePlayerInfo(const PlayerRecord& data) {
     UpdatePlayerInfo(data);
+    // An update may leave out the name. The player in the registry still has it.
     const bool hasName = data && data->Name && !data->Name->empty();
     if (hasName) {
         name = *data->Name;
@@ -128,6 +132,7 @@ void NetworkAvatar::ChangePlayerFaceData(const PlayerRecord& info, uint32_t face
     PlayerInfomation.FaceModeId = faceModeId;
     PlayerInfomation.FacesVersion = facesVersion;
     PlayerInfomation.FacesToken = facesToken;
+    // `surfaceEx` has more data about the appearance, which PlayerInfomation doesn't contain.
     if (OnChangePlayerFaceData) OnChangePlayerFaceData(info, faceModeId, facesVersion, facesToken, surfaceEx);
 }
 
@@ -150,23 +155,23 @@ engine::Transform* NetworkAvatar::GetPartTransform(int32_t part) const {
 }
 
 void NetworkAvatar::ReceiveBodyChange(int32_t part, const std::shared_ptr<Defines::TransformInfo>& info) {
-    engine::Transform* anchor = GetPartTransform(part);
-    if (!anchor || !info) return;
+    engine::Transform* hand = GetPartTransform(part);
+    if (!hand || !info) return;
 
-    // `info` is relative to the avatar. The tweens need a pose relative to the anchor's parent.
+    // `info` is relative to the avatar. The tweens need a pose relative to the hand's parent.
     engine::Vector3 position = Transform().PointToWorld(info->Position);
     engine::Quaternion rotation = Transform().Rotation() * engine::Quaternion::Euler(info->Direction);
-    if (const engine::Transform* parent = anchor->Parent()) {
+    if (const engine::Transform* parent = hand->Parent()) {
         position = parent->PointToLocal(position);
         rotation = parent->Rotation().Inverse() * rotation;
     }
 
-    engine::TweenHandle& move = BodyMoveSequeue[anchor];
+    engine::TweenHandle& move = BodyMoveSequeue[hand];
     move.Stop();
     move = engine::Tweens::Get().Start(
         engine::Sequence(this)
-            .Append(engine::Tween::MoveLocal(anchor, TweenDuration, position))
-            .AppendParallel(engine::Tween::TurnLocal(anchor, TweenDuration, rotation)));
+            .Append(engine::Tween::MoveLocal(hand, TweenDuration, position))
+            .AppendParallel(engine::Tween::TurnLocal(hand, TweenDuration, rotation)));
 }
 
 // --- Sending the local player's pose
@@ -182,13 +187,14 @@ void NetworkAvatar::CheckAndSendPose(int32_t partId, engine::Transform* target) 
     const engine::Quaternion rotation = Transform().Rotation().Inverse() * target->Rotation();
     const PosData pose{.pos = Transform().PointToLocal(target->Position()), .rot = rotation.EulerAngles()};
 
-    const auto [sent, isFirst] = LastPosDatas.try_emplace(partId, pose);
-    const bool hasMoved = isFirst || sent->second != pose;
+    const auto [lastSent, isFirst] = LastPosDatas.try_emplace(partId, pose);
+    const bool hasMoved = isFirst || lastSent->second != pose;
     if (!hasMoved) return;
-    sent->second = pose;
+    lastSent->second = pose;
     SendPoseChange(partId, pose.pos, pose.rot);
 }
 
+/// The downloaded session module sends the pose to the server.
 void NetworkAvatar::SendPoseChange(int32_t partId, engine::Vector3 partPosition, engine::Vector3 direction) {
     const auto pose = std::make_shared<Message::SyncPlayerPose>();
     pose->playerId = Id;

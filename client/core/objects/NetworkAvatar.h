@@ -65,6 +65,7 @@ public:
     void StartMoveSpeed(float speed);
     /// Returns true while the avatar stands, walks or runs; false in all other states, such as sitting down.
     bool CanMove();
+    /// Returns the object that tells what the avatar is doing.
     AvatarAnimation& Animation();
     /// Call this after changing `modelAnim`, so that Animation() uses the new animator.
     void RenewAnimation();
@@ -86,6 +87,8 @@ public:
     void UpdatePlayerInfo(const PlayerRecord& info);
     virtual void ReceivePlaySitNO(std::optional<uint64_t> seat);
     virtual void ReceivePlayerInfo(const PlayerRecord& data);
+    /// Stores new face data, and passes it to the hook, which creates the face. Only downloaded modules call
+    /// this.
     virtual void ChangePlayerFaceData(const PlayerRecord& info, uint32_t faceModeId, uint32_t facesVersion,
                                       const std::string& facesToken, const std::string& surfaceEx);
     virtual void ReceivePlayerFaceData(const std::string& faces);

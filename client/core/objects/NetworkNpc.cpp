@@ -35,12 +35,12 @@ NetworkNpc::NetworkNpc(NpcRecord info, NetworkObject* netObject)
 
 NetworkNpc::~NetworkNpc() { UnRegistEvent(); }
 
-/// Subscribes to the events of `m_info`, the server's record of the NPC, which may outlive this NetworkNpc.
 void NetworkNpc::RegistEvent() {
+    // Only one NetworkNpc may handle the events of a record, so remove the handlers of an earlier one.
     m_info->ClearEvent();
 
-    // The events need a shared pointer to the handlers' object, and call them only while it exists. This
-    // pointer is only for that: it doesn't own the NetworkNpc, so it deletes nothing.
+    // The record may outlive this NetworkNpc, so its events call these handlers only while `m_listening`
+    // exists. That pointer doesn't own the NetworkNpc: its deleter does nothing.
     m_listening = std::shared_ptr<NetworkNpc>(this, [](NetworkNpc*) {});
     m_info->OnPositionChanged += {m_listening, &NetworkNpc::OnPositionChanged};
     m_info->OnVarPoolChanged += {m_listening, &NetworkNpc::OnVarPoolChanged};
@@ -54,8 +54,7 @@ void NetworkNpc::UnRegistEvent() {
     m_info->ClearEvent();
 }
 
-/// Deletes the NPC's object if `pool` gives the NPC another skin, because each skin has its own template. The
-/// caller then creates the new object from `removedNpc`.
+/// Each skin has its own template, so an NPC with a new skin needs a new object.
 void NetworkNpc::PreProcNearby(const NetworkObject::VarPoolRecord& pool, bool& skinChanged,
                                NpcRecord& removedNpc) {
     skinChanged = false;
@@ -86,9 +85,10 @@ void NetworkNpc::OnVarPoolChanged(const NetworkObject::VarPoolRecord& pool) {
     // If the skin has changed, this deletes the NPC's object, and may destroy this NetworkNpc.
     PreProcNearby(pool, skinChanged, removedNpc);
     if (skinChanged) {
-        // Create the object with the new skin.
+        // Add the NPC again, with an object for the new skin.
         NetworkManager::Instance()->SolveNearbyNpcAdd(removedNpc, skinChanged);
     } else if (m_netObject) {
+        // `m_info` has no event for a change of the NPC's owner, so pass on the owner here.
         m_netObject->OwnerId = m_info->OwnerId;
         m_netObject->ReceiveVarPool(pool, NetworkManager::Instance()->GetTimeStamp());
     }
@@ -96,6 +96,7 @@ void NetworkNpc::OnVarPoolChanged(const NetworkObject::VarPoolRecord& pool) {
 
 void NetworkNpc::OnClientFunctionChanegd(const Defines::ClientFunctionList& functions) {
     if (!m_netObject) return;
+    // `m_info` has no event for a change of the NPC's owner, so pass on the owner here.
     m_netObject->OwnerId = m_info->OwnerId;
     m_netObject->ReceiveClientFunctions(functions);
 }
@@ -106,6 +107,7 @@ void NetworkNpc::OnReceiveInteractionUpd(const std::string& cmd) {
 
 // --- NetworkTransferNPC
 
+/// Tells scene scripts that this object exists.
 void NetworkTransferNPC::OnCreated() {
     engine::MessageBus::Get().Post(Message::Type::NetworkTransferNPCAwake,
                                    engine::Ref<engine::SceneObject>(&Owner()));

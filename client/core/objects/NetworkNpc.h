@@ -27,6 +27,7 @@ public:
     const NpcRecord& Info() const { return m_info; }
     NetworkObject* NetObject() const { return m_netObject.Get(); }
 
+    /// Subscribes to the events of Info(), after removing all other handlers from them.
     void RegistEvent();
     /// Removes all handlers from the events of Info(), including those of other listeners.
     void UnRegistEvent();

@@ -26,11 +26,11 @@ constexpr float JumpDistance = 50;
 /// new move takes `minSecs` seconds.
 constexpr double LongPause = 5;
 
-/// Returns whether `value` is a valid scale that differs from `scale`. Players can send any value for objects
-/// that they own, so this rejects NaN and values that are too large.
-bool IsValidScaleChange(double value, float scale) {
+/// Returns whether `value` is a valid scale that differs from `currentScale`. Players can send any value for
+/// objects that they own, so this rejects NaN and values that are too large.
+bool IsValidNewScale(double value, float currentScale) {
     return std::abs(value) <= std::numeric_limits<float>::max() &&
-           std::abs(static_cast<float>(value) - scale) > SmallestScaleChange;
+           std::abs(static_cast<float>(value) - currentScale) > SmallestScaleChange;
 }
 
 uint64_t LocalPlayerId() {
@@ -58,6 +58,7 @@ void NetworkObject::SetRotation(const engine::Quaternion& value) {
 
 void NetworkObject::SyncTransform() {
     ApplyTransform();
+    // OnFrame() sends the change to the server.
     NeedSendTransform = true;
 }
 
@@ -94,7 +95,7 @@ void NetworkObject::SetLocalScale(float value) {
         engine::LogError("Only the Owner of NetworkObject can set LocalScale. Call SetOwner first.");
         return;
     }
-    if (!IsValidScaleChange(value, localscale)) return;
+    if (!IsValidNewScale(value, localscale)) return;
     localscale = value;
     ApplyScale();
     SendInteractionRequest(engine::Format("#setPro Scale {0}", value));
@@ -109,15 +110,14 @@ void NetworkObject::TweenMove(float minSecs, float /*maxDistance*/) {
         return;
     }
 
-    // Get the distance that the target has moved since the last call. In the first call, measure it from the
-    // object itself.
+    // Get the distance from the last target to the new one. In the first call, measure it from the object
+    // itself.
     const bool isFirstMove = m_lastTarget.position == engine::Vector3();
     if (isFirstMove) m_lastTarget.position = transform.Position();
-    const float targetShift = engine::Distance(m_lastTarget.position, position);
-    if (targetShift <= 0) return;
+    const float distanceFromLastTarget = engine::Distance(m_lastTarget.position, position);
+    if (distanceFromLastTarget <= 0) return;
 
-    // Get the time that this took. After a long pause, the target's speed isn't known: assume `minSecs`
-    // seconds.
+    // Get the time that the target has taken for this distance. After a long pause, assume `minSecs` seconds.
     const double now = engine::Now();
     const bool isAfterPause = now - m_lastTarget.time > LongPause;
     const double lastMoveTime = isAfterPause ? now - minSecs : m_lastTarget.time;
@@ -125,7 +125,7 @@ void NetworkObject::TweenMove(float minSecs, float /*maxDistance*/) {
     m_lastTarget = {now, position};
 
     // Move the object at the target's speed.
-    const double duration = remainingDistance * secondsSinceLastMove / targetShift;
+    const double duration = remainingDistance * secondsSinceLastMove / distanceFromLastTarget;
     engine::Sequence move(this);
     move.Append(engine::Tween::Move(&transform, duration, position));
     move.AppendParallel(engine::Tween::Turn(&transform, duration, rotation));
@@ -134,6 +134,7 @@ void NetworkObject::TweenMove(float minSecs, float /*maxDistance*/) {
     m_move = engine::Tweens::Get().Start(std::move(move));
 }
 
+/// Sends the position and rotation to the server if SyncTransform() has been called since the last frame.
 void NetworkObject::OnFrame() {
     if (!NeedSendTransform) return;
     NeedSendTransform = false;
@@ -158,7 +159,6 @@ void NetworkObject::SetOwnerPlayer(const std::shared_ptr<NetworkPlayer>& player)
     OwnerId = player ? player->NetworkId : 0;
 }
 
-/// Asks the server to make the local player the owner.
 void NetworkObject::SetOwner(Response response) {
     const auto onResponse = [self = engine::Ref<NetworkObject>(this), id = Id,
                              response = std::move(response)](NetworkErrorCode code, const Text& text) {
@@ -195,7 +195,7 @@ void NetworkObject::ReceivePositionAndRotation(engine::Vector3 newPosition,
 void NetworkObject::UpdateScale(const VarPoolRecord& pool) {
     if (!pool) return;
     const auto* scale = std::get_if<double>(&pool->GetVar("usr.scale"));
-    if (!scale || !IsValidScaleChange(*scale, localscale)) return;
+    if (!scale || !IsValidNewScale(*scale, localscale)) return;
     localscale = static_cast<float>(*scale);
     ApplyScale();
 }
@@ -264,6 +264,7 @@ void NetworkObject::OnRecycled() {
     NeedSendTransform = false;
     Inited = false;
 
+    // This only resets the factor. If the scene object has been scaled, also restore that.
     ResetLocalScale();
     const bool wasScaled = m_originalScale.has_value();
     if (!wasScaled) return;

@@ -86,7 +86,8 @@ public:
     void SetRotation(const engine::Quaternion& value);
     void SyncTransform();
     /// Stores a new position and rotation. If `isSync` is true, also moves the object and sends the change to
-    /// the server; only the owner may do that.
+    /// the server; only the owner may do that. Otherwise the object stays where it is, for example until
+    /// TweenMove() moves it.
     void SetPositionAndRotation(engine::Vector3 position, const engine::Quaternion& rotation, bool isSync);
     /// Moves the object smoothly to Position(), at the speed at which Position() has changed since the last
     /// call. The first move takes `minSecs` seconds, as does a move after a long pause. `maxDistance` is
@@ -100,6 +101,7 @@ public:
 
     // --- The player who owns the object. (Component::Owner() is something else: the scene object.)
 
+    /// Returns whether the local player owns the object.
     bool IsOwner() const;
     /// Returns null if the object has no owner, or if the owner isn't nearby.
     std::shared_ptr<NetworkPlayer> OwnerPlayer() const;
@@ -113,7 +115,10 @@ public:
     /// object, unless `Inited` is still false.
     void UpdateTransform(engine::Vector3 position, engine::Vector3 direction);
     void UpdateTransform(const std::shared_ptr<Defines::TransformInfo>& info);
+    /// Moves the object, unless the local player owns it. Unlike UpdateTransform(), this makes no exception
+    /// for the object's first position.
     void ReceivePositionAndRotation(engine::Vector3 position, const engine::Quaternion& rotation);
+    /// Applies the scale in the object's variables, if they contain one.
     void UpdateScale(const VarPoolRecord& pool);
 
     virtual void EnableNet(const std::shared_ptr<InstantiateNPCMessage>& msg);
@@ -121,15 +126,24 @@ public:
     virtual void ReceiveInteractionUpd(const std::string& cmd);
     virtual void ReceiveIntimacyDoUpdSrc(const std::string& actName);
     virtual void ReceiveIntimacyDoUpdDst(const std::string& actName);
+    /// Applies the object's whole state, and passes its variables on to scripts. Ignores the pose and the
+    /// scale while the local player moves the object.
     virtual void ReceiveData(const Defines::MapObjectInfo& data, uint64_t timeStamp);
+    /// Handles new variables. Their scale also applies if the local player owns the object.
     virtual void ReceiveVarPool(const VarPoolRecord& data, uint64_t timeStamp);
     virtual void ReceiveClientFunctions(const Defines::ClientFunctionList& functions);
+    /// Moves the scene object to Position() and Rotation(), or calls OnApplyTransform instead.
     virtual void ApplyTransform();
+    /// Scales the scene object to LocalScale(), or calls OnApplyScale instead.
     void ApplyScale();
 
     // --- Requests to the server
 
+    /// Returns the id with which messages to the server name the object. Everything but players counts as an
+    /// NPC.
     const QELBase::Proto::GameObject::MsgGameObjectID& GetMsgGameObjectID();
+    /// Sends a text command for this object to the server: the downloaded session module takes it from the
+    /// message bus.
     void SendInteractionRequest(const std::string& cmd, Response response = nullptr);
     /// Asks the server to remove the object. It stays in the scene until the server reports that it's gone.
     void DestorySelf();

@@ -53,8 +53,10 @@ template <typename... Args, typename Handler>
 void NetworkPlayer::Listen(engine::Event<Args...>& event, Handler handler) {
     m_subscriptions.push_back(
         event.Subscribe([listening = std::weak_ptr(m_listening), handler](Args... args) {
+            // Null after UnRegistPlayerEvent().
             const auto player = listening.lock();
             if (!player) return;
+            // The handler may remove this player. Keep the NetworkPlayer alive until the handler returns.
             const auto keepAlive = (*player)->weak_from_this().lock();
             handler(args...);
         }));
@@ -66,9 +68,10 @@ void NetworkPlayer::RegistPlayerEvent() {
     m_listening = std::make_shared<NetworkPlayer*>(this);
 
     Defines::PlayerInfo& info = *playerInfo;
-    // For changes that the avatar reads from the whole record, whatever the event passes.
+    // Some events pass only the new value, but the avatar needs the whole record.
     const auto updateAvatar = [this](const auto&...) { UpdatePlayerInfo(playerInfo); };
 
+    // The server moves only other players. The local player is moved by the user.
     if (IsSelf)
         ListenAsLocalPlayer();
     else
@@ -86,9 +89,9 @@ void NetworkPlayer::RegistPlayerEvent() {
     });
     Listen(info.OnFaceChanged, updateAvatar);
     Listen(info.OnBodyChanged, [this](int32_t part, const auto& pose) { ReceiveBodyChange(part, pose); });
-    Listen(info.OnBindStatusChanged, [this](bool isBound, const auto& vehicle) {
+    Listen(info.OnBindStatusChanged, [this](bool isOnVehicle, const auto& vehicle) {
         BindInfo = vehicle;
-        bBindVehicle = isBound;
+        bBindVehicle = isOnVehicle;
     });
     Listen(info.OnGearsChanged, updateAvatar);
     Listen(info.OnRoleConfigChanged, updateAvatar);
@@ -97,7 +100,8 @@ void NetworkPlayer::RegistPlayerEvent() {
     Listen(info.OnReceiveInteractionUpd, [this](const std::string& cmd) { ReceiveInteractionUpd(cmd); });
 }
 
-/// Subscribes to changes that only the local player's record reports: money, items and tasks.
+/// Subscribes to changes that only the local player's record reports: money, items and tasks. The session
+/// announces them within the client.
 void NetworkPlayer::ListenAsLocalPlayer() {
     Listen(playerInfo->OnCurrencyChanged, [](const auto& money) { Session().SendCurrencyChange(money); });
     Listen(playerInfo->OnPackageChanged,
@@ -115,6 +119,7 @@ void NetworkPlayer::UnRegistPlayerEvent() {
 void NetworkPlayer::OnDestroy() {
     UnRegistPlayerEvent();
     ResetTween();
+    // Reject an avatar that is still being created: none has the number 0.
     m_expectedAvatar = 0;
     if (Avatar) Avatar->Owner().Destroy();
 }
@@ -140,7 +145,6 @@ bool NetworkPlayer::GetNAppealNO(int64_t& value) const {
     return nAppealNO.has_value();
 }
 
-/// Copies the seat, the avatar's template and the appeal number from `playerInfo`.
 void NetworkPlayer::SetMiscProp() {
     nSitNO = playerInfo->SitNO;
     AvatarStaticId = playerInfo->StaticId.value_or(0);
@@ -151,7 +155,10 @@ void NetworkPlayer::SetMiscProp() {
 
 void NetworkPlayer::UpdatePlayerInfo(const PlayerRecord& info) {
     ReceivePlayerInfo(info);
-    if (Avatar && playerInfo->FacesVersion.value_or(0) > facesVersion) Avatar->OnFaceChanged = true;
+    const bool hasNewFace = Avatar && playerInfo->FacesVersion.value_or(0) > facesVersion;
+    // This flag tells that the face must be created again.
+    if (hasNewFace) Avatar->OnFaceChanged = true;
+    // This copies the seat and the avatar's template from `playerInfo`.
     SetMiscProp();
     ReceiveData(*info, Session().GetTimeStamp());
 }

@@ -41,7 +41,8 @@ public:
 
     static constexpr float MaxMoveSynDuration = 0.6f;
 
-    /// Creates a player with a new `playerInfo`, in which only the id is set.
+    /// Creates a player with a new `playerInfo`, in which only the id is set. Doesn't subscribe to its
+    /// events, because the world service doesn't update this record.
     explicit NetworkPlayer(uint64_t networkId, std::string hashId = {}, bool isSelf = false);
     NetworkPlayer(PlayerRecord info, bool isSelfPlayer);
     ~NetworkPlayer();
@@ -90,6 +91,7 @@ public:
     std::string& playerActionStateId() const { return playerInfo->PlayingAnimationId; }
     std::string& PlayerActionStateTime() const { return playerInfo->PlayingAnimationTime; }
 
+    /// Subscribes to the events of `playerInfo`.
     void RegistPlayerEvent();
     void UnRegistPlayerEvent();
     /// Unsubscribes from the events of `playerInfo`, stops the movement and destroys the avatar.
@@ -97,12 +99,16 @@ public:
 
     /// Returns 1 in the first call, then 2, 3 and so on.
     uint64_t GetNextReliableId() { return ++m_lastReliableId; }
+    /// Sets `value` to the appeal number, or to 0 if the player has none. Returns whether there is one.
     bool GetNAppealNO(int64_t& value) const;
     bool IsOnVehicle() const { return bBindVehicle && BindInfo; }
+    /// Copies the seat, the avatar's template and the appeal number from `playerInfo`.
     void SetMiscProp();
 
     // --- Updates from the server. They're passed on to the avatar if there is one.
 
+    /// Passes on the name and the look first, then variables and hand poses. `info` is `playerInfo`, unless a
+    /// downloaded module passes another record.
     void UpdatePlayerInfo(const PlayerRecord& info);
     void ReceivePlayerInfo(const PlayerRecord& data);
     void ReceiveData(const Defines::MapObjectInfo& data, uint64_t timeStamp);
@@ -114,10 +120,13 @@ public:
     void ReceiveIntimacyDoUpdDst(const std::string& actName);
     /// Passes the text command to the avatar. Also posts it as a core event, for other parts of the client.
     void ReceiveInteractionUpd(const std::string& cmd);
+    /// Stores the player's vehicle and posts a message when the player gets on or off. Ignores a direct
+    /// change to another vehicle. Only downloaded modules call this.
     void ReceivePlayerBindInfo(const PlayerInfo& data);
 
     // --- Movement of other players
 
+    /// Moves the avatar after a walk message. Only for NetworkManager::SolvePlayerWalk().
     void ReceiveMoveData(const PlayerWalkData& data);
     /// Moves the avatar to `position` within `duration` seconds. On the way, it faces the direction of its
     /// movement; at the end, it faces `direction`. If `isLocal` is true, `position` and `direction` are
@@ -147,18 +156,14 @@ private:
     void ListenAsLocalPlayer();
 
     void OnMove(const std::shared_ptr<Defines::PlayerMoveData>& data);
-    /// The part of OnMove() for a player on a vehicle. The target is relative to the vehicle.
     void MoveOnVehicle(const Defines::PlayerMoveData& data);
     engine::Transform* Vehicle() const;
     void EnterVehicle(engine::Transform& vehicle);
     void LeaveVehicle();
     float MoveDuration(float distance) const;
-    // The next two add the avatar's turning to `move`, with which MoveTo() moves it.
-    /// Turns the avatar to `direction`, which is relative to the vehicle, within `duration` seconds.
     void TurnOnVehicle(engine::Sequence& move, engine::Vector3 direction, float duration);
-    /// Turns the avatar towards its movement and, when it has arrived, to `direction`.
     void TurnWhileWalking(engine::Sequence& move, engine::Vector3 direction);
-    void StorePose();
+    void UpdateCurrentPose();
 
     /// Not null while this player is subscribed to the events of `playerInfo`. The handlers hold weak
     /// pointers to this value, so they do nothing once it's reset.

@@ -64,12 +64,12 @@ NetworkObject* NetworkObjectTable::Unregister(uint64_t id) {
 
 void NetworkObjectTable::ReadTemplates(const std::vector<Template>& templates,
                                        void (*reportMissing)(const std::string& name)) {
-    for (const Template& prefab : templates) {
-        if (!prefab) continue;
-        if (const auto object = prefab->Root().GetComponent<NetworkObject>())
-            ObjectPrefabsDict[{.staticID = object->StaticId, .skinID = DefaultSkin}] = prefab;
+    for (const Template& source : templates) {
+        if (!source) continue;
+        if (const auto object = source->Root().GetComponent<NetworkObject>())
+            ObjectPrefabsDict[{.staticID = object->StaticId, .skinID = DefaultSkin}] = source;
         else
-            reportMissing(prefab->Root().Name());
+            reportMissing(source->Root().Name());
     }
     Inited = true;
 }
@@ -81,9 +81,9 @@ void NetworkObjectTable::AddToPool(NetworkObject& object, PoolKey key) {
     if (std::find(pool.begin(), pool.end(), &object) == pool.end()) pool.push_back(&object);
 }
 
-void NetworkObjectTable::Hide(NetworkObject& object, engine::SceneObject& below) {
+void NetworkObjectTable::Hide(NetworkObject& object, engine::SceneObject& newParent) {
     object.Owner().SetActive(false);
-    object.Owner().SetParent(&below);
+    object.Owner().SetParent(&newParent);
 }
 
 // --- NetworkSetting
@@ -93,7 +93,7 @@ void NetworkSetting::Init() {
         LoggerUtils::Log("NetworkSetting Init Warning. Fail to find NetworkObject in " + name + ".",
                          "NetworkSetting", LoggerUtils::white);
     });
-    // Hide the objects that are part of the scene. They're used when the server reports such objects.
+    // Hide the objects that the scene already contains until the server reports objects of their kind.
     for (NetworkObject* object : engine::Scenes::Get().FindAll<NetworkObject>(/*withInactive=*/true)) {
         if (object->IsStatic) RecycleObject(object);
     }
@@ -125,6 +125,7 @@ void NetworkSetting::AddPlayer(const Player& player) {
         return;
     }
     Players.push_back(player);
+    // From now on, the player accepts an avatar.
     player->Connected = true;
 }
 
@@ -133,6 +134,7 @@ bool NetworkSetting::DeletePlayer(uint64_t id) {
     if (!player) return false;
     PlayerMap.erase(id);
     std::erase(Players, player);
+    // From now on, the player accepts no avatar.
     player->Connected = false;
     player->OnDestroy();
     return true;
@@ -142,6 +144,7 @@ void NetworkSetting::DeleteAllPlayer() {
     PlayerMap.clear();
     const std::vector<Player> removed = std::exchange(Players, {});
     for (const Player& player : removed) {
+        // From now on, the player accepts no avatar.
         player->Connected = false;
         player->OnDestroy();
     }
@@ -161,15 +164,15 @@ void NetworkSetting::AddNpc(const Npc& npc) {
         return;
     }
 
-    // Replace an NPC whose object is gone. If it stayed, the new NPC's object would get no updates.
+    // If an NPC without an object stayed, the new NPC's object would get no updates.
     const bool isObjectGone = !GetObject(id);
     const bool isReplaced = isObjectGone && npc->NetObject();
     const Npc& remaining = isReplaced ? npc : registered;
     const Npc& discarded = isReplaced ? registered : npc;
     NpcMap[id] = remaining;
 
-    // Both NPCs may be subscribed to the same NpcInfo. UnRegistEvent() then removes the handlers of both, so
-    // subscribe the remaining NPC again.
+    // Both may listen to the same record. UnRegistEvent() removes all handlers from it, so subscribe the
+    // remaining NPC again.
     discarded->UnRegistEvent();
     remaining->RegistEvent();
 }
@@ -205,8 +208,8 @@ void NetworkSetting::AddObject(NetworkObject* object, const std::shared_ptr<Inst
 bool NetworkSetting::DeleteObject(uint64_t id) {
     const engine::Ref<NetworkObject> object = Unregister(id);
     const bool isFound = object != nullptr;
+    // This calls the hook `onDisableNet`, which may destroy the object. RecycleObject() does nothing then.
     if (object) object->DisableNet();
-    // A handler of DisableNet() may have destroyed the object. RecycleObject() does nothing then.
     RecycleObject(object.Get());
     DeleteNpc(id);
     return isFound;
@@ -222,18 +225,19 @@ void NetworkSetting::DeleteAllObjects() {
 
 void NetworkSetting::RecycleObject(NetworkObject* obj) {
     if (!obj) return;
+    // The hidden object must get no more updates of the NPC.
     if (const Npc npc = GetNpc(obj->Id)) npc->UnRegistEvent();
     AddToPool(*obj, {.staticID = obj->StaticId, .skinID = NpcSkinId(obj->Id)});
 
-    // A receiver of the message may destroy the object. `remaining` is null then, and HideNetworkObject()
-    // does nothing.
+    // A script that receives the message may destroy the object. `remaining` is null then, and
+    // HideNetworkObject() does nothing.
     const engine::Ref<NetworkObject> remaining = obj;
     SendDeleteNpcMessage(obj->Transform());
     HideNetworkObject(remaining.Get());
 }
 
 void NetworkSetting::HideNetworkObject(NetworkObject* obj) {
-    if (obj) Hide(*obj, Owner());
+    if (obj) Hide(*obj, /*newParent=*/Owner());
 }
 
 void NetworkSetting::SendDeleteNpcMessage(engine::Transform& trans) {
@@ -273,10 +277,11 @@ void NetworkSettingGlobal::DeleteAllObjects() {
 
 void NetworkSettingGlobal::RecycleObject(NetworkObject* obj) {
     if (!obj) return;
+    // NPCs are registered only in NetworkSetting, whichever registry has their object.
     const auto npc = NetworkSetting::Instance()->GetNpc(obj->Id);
     const int32_t skin = npc ? npc->Info()->LocalSkinID : DefaultSkin;
     AddToPool(*obj, {.staticID = obj->StaticId, .skinID = skin});
-    Hide(*obj, Owner());
+    Hide(*obj, /*newParent=*/Owner());
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

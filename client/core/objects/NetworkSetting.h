@@ -45,8 +45,9 @@ protected:
     /// without a NetworkObject.
     void ReadTemplates(const std::vector<Template>& templates,
                        void (*reportMissing)(const std::string& name));
+    /// Makes the object available for reuse, for the template and skin in `key`.
     void AddToPool(NetworkObject& object, PoolKey key);
-    static void Hide(NetworkObject& object, engine::SceneObject& below);
+    static void Hide(NetworkObject& object, engine::SceneObject& newParent);
 
     Objects NetworkObjects;
     std::unordered_map<uint64_t, engine::Ref<NetworkObject>> NetworkObjectMap;
@@ -77,12 +78,15 @@ public:
     /// Adds a player and sets its `Connected` flag. Only logs an error if there's already a player with the
     /// same id.
     void AddPlayer(const Player& player);
+    /// Removes the player and destroys the avatar. Returns false if there's no player with this id.
     bool DeletePlayer(uint64_t id);
     void DeleteAllPlayer();
 
     Npc GetNpc(uint64_t id) const;
     /// Adds an NPC. If there's already one with the same id, that one stays, unless its object is gone.
     void AddNpc(const Npc& npc);
+    /// Removes the NetworkNpc, but not the NPC's scene object: DeleteObject() removes both. Returns false if
+    /// there's no NPC with this id.
     bool DeleteNpc(uint64_t id);
     void DeleteAllNpc();
 
@@ -94,8 +98,11 @@ public:
     /// Hides the object for reuse and removes the NetworkNpc with the same id. Returns false if there's no
     /// such object.
     bool DeleteObject(uint64_t id);
+    /// Removes all objects and NPCs, and hides the objects for reuse. Unlike DeleteObject(), doesn't call
+    /// DisableNet().
     void DeleteAllObjects();
-    /// Hides the object and adds it to the pool for its template and skin.
+    /// Tells scene scripts that the object is gone, hides it, and adds it to the pool for its template and
+    /// skin.
     void RecycleObject(NetworkObject* obj);
     void HideNetworkObject(NetworkObject* obj);
     void SendDeleteNpcMessage(engine::Transform& trans);

@@ -26,14 +26,15 @@ constexpr Vector3 NoTarget{1, 1, 1};
 
 bool IsSeated(const Defines::PlayerInfo& player) { return player.SitNO.value_or(0) != 0; }
 
-/// Turns a walking avatar towards its walking direction, or to `facing` if it walks backwards. Both vectors
-/// are horizontal. `walkingDirection` is zero if the avatar hasn't moved.
-void FaceWalkingDirection(engine::Transform& avatar, Vector3 walkingDirection, Vector3 facing) {
+/// Turns a walking avatar towards its walking direction. If it walks backwards, turns it to `finalFacing`,
+/// the direction that it faces at the end of the walk. Both vectors are horizontal. `walkingDirection` is
+/// zero if the avatar hasn't moved.
+void FaceWalkingDirection(engine::Transform& avatar, Vector3 walkingDirection, Vector3 finalFacing) {
     const bool hasMoved = walkingDirection.SquaredLength() != 0;
     if (!hasMoved) return;
-    const bool walksBackwards = engine::Dot(walkingDirection, facing) < 0;
+    const bool walksBackwards = engine::Dot(walkingDirection, finalFacing) < 0;
     if (walksBackwards) {
-        avatar.SetForward(facing);
+        avatar.SetForward(finalFacing);
         return;
     }
 
@@ -45,6 +46,7 @@ void FaceWalkingDirection(engine::Transform& avatar, Vector3 walkingDirection, V
 
 }  // namespace
 
+/// Returns the player's vehicle. Returns null if there is none, or if it isn't in the scene.
 engine::Transform* NetworkPlayer::Vehicle() const {
     const NetworkObject* vehicle = BindInfo ? NetworkSetting::Instance()->GetObject(BindInfo->Id) : nullptr;
     return vehicle ? &vehicle->Transform() : nullptr;
@@ -60,6 +62,7 @@ void NetworkPlayer::LeaveVehicle() {
     LoggerUtils::Log("get off vehicle", "vehicle", LoggerUtils::lightblue);
 }
 
+/// Returns the time for a move over `distance` metres, in seconds.
 float NetworkPlayer::MoveDuration(float distance) const {
     // Keep the order of the arguments: if distance and speed are both 0, the quotient is NaN, and std::min()
     // then returns its first argument.
@@ -74,6 +77,7 @@ void NetworkPlayer::OnMove(const std::shared_ptr<Defines::PlayerMoveData>& data)
     if (!Avatar) return;
     const PlayerRecord nearbyPlayer = NetworkManager::GetNearByPlayer(NetworkId);
     if (!nearbyPlayer) return;
+    // The session module puts the avatars of seated players on their seats. Stop them and leave them there.
     if (IsSeated(*nearbyPlayer)) {
         ResetTween();
         return;
@@ -92,6 +96,7 @@ void NetworkPlayer::OnMove(const std::shared_ptr<Defines::PlayerMoveData>& data)
     MoveTo(data->EndPos, data->Direction, duration, data->IsRelativeMove);
 }
 
+/// Moves the avatar of a player on a vehicle. `data.EndPos` is relative to the vehicle.
 void NetworkPlayer::MoveOnVehicle(const Defines::PlayerMoveData& data) {
     engine::Transform* vehicle = Vehicle();
     if (!vehicle) {
@@ -103,20 +108,20 @@ void NetworkPlayer::MoveOnVehicle(const Defines::PlayerMoveData& data) {
     // An avatar that has no parent yet has just got on the vehicle.
     const engine::Transform& transform = Avatar->Transform();
     if (!transform.Parent()) EnterVehicle(*vehicle);
-    const bool isTooShort = engine::Distance(transform.LocalPosition(), data.EndPos) <= MinVehicleMove;
-    if (isTooShort) return;
+    const bool isAlreadyThere = engine::Distance(transform.LocalPosition(), data.EndPos) <= MinVehicleMove;
+    if (isAlreadyThere) return;
 
     const Vector3 worldTarget = vehicle->PointToWorld(data.EndPos);
     const float duration = MoveDuration(engine::Distance(transform.Position(), worldTarget));
     MoveTo(data.EndPos, data.Direction, duration, data.IsRelativeMove);
 }
 
-/// Moves the avatar for code that handles the server's walk messages itself. The client's own code uses
-/// OnMove().
 void NetworkPlayer::ReceiveMoveData(const PlayerWalkData& data) {
     if (!Avatar) return;
     const PlayerRecord nearbyPlayer = NetworkManager::GetNearByPlayer(NetworkId);
-    if (nearbyPlayer && IsSeated(*nearbyPlayer)) {
+    // The session module puts the avatars of seated players on their seats. Stop them and leave them there.
+    const bool isSeated = nearbyPlayer && IsSeated(*nearbyPlayer);
+    if (isSeated) {
         ResetTween();
         return;
     }
@@ -136,7 +141,8 @@ void NetworkPlayer::ReceiveMoveData(const PlayerWalkData& data) {
     MoveTo(data.EndPos, data.Direction, duration, data.IsRelativeMove);
 }
 
-void NetworkPlayer::StorePose() {
+/// Copies the avatar's pose to CurrentPosition and CurrentDirection.
+void NetworkPlayer::UpdateCurrentPose() {
     if (!Avatar) return;
     CurrentPosition = Avatar->Transform().Position();
     CurrentDirection = Avatar->Transform().Euler();
@@ -156,29 +162,34 @@ void NetworkPlayer::MoveTo(Vector3 position, Vector3 direction, float duration, 
     m_move = engine::Tweens::Get().Start(std::move(move));
 }
 
+/// Adds the avatar's turning on a vehicle to `move`: to `direction`, which is relative to the vehicle, within
+/// `duration` seconds. During the move, keeps CurrentPosition and CurrentDirection up to date.
 void NetworkPlayer::TurnOnVehicle(engine::Sequence& move, Vector3 direction, float duration) {
     if (const engine::Transform* vehicle = Vehicle()) {
-        // Euler angles aren't a direction, but SendStartMove() has converted them like one.
+        // `direction` has Euler angles. SendStartMove() has converted them with DirectionToLocal(), so
+        // reverse that.
         const auto rotation = engine::Quaternion::Euler(vehicle->DirectionToWorld(direction));
         move.AppendParallel(engine::Tween::Turn(&Avatar->Transform(), duration, rotation));
     }
-    move.OnStep([this] { StorePose(); });
+    move.OnStep([this] { UpdateCurrentPose(); });
 }
 
+/// Adds the avatar's turning to `move`: towards its movement on the way, and to `direction` (Euler angles) at
+/// the end. During the move, keeps CurrentPosition and CurrentDirection up to date.
 void NetworkPlayer::TurnWhileWalking(engine::Sequence& move, Vector3 direction) {
     engine::Transform* transform = &Avatar->Transform();
-    const Vector3 facing =
+    const Vector3 finalFacing =
         (engine::Quaternion::Euler(direction) * Vector3::Forward()).Horizontal().Normalised();
-    move.OnStep([this, transform, facing, lastPosition = transform->Position()]() mutable {
+    move.OnStep([this, transform, finalFacing, lastPosition = transform->Position()]() mutable {
         const Vector3 newPosition = transform->Position();
         const Vector3 step = newPosition - lastPosition;
         lastPosition = newPosition;
-        FaceWalkingDirection(*transform, step.Horizontal().Normalised(), facing);
-        StorePose();
+        FaceWalkingDirection(*transform, step.Horizontal().Normalised(), finalFacing);
+        UpdateCurrentPose();
     });
-    move.OnComplete([this, transform, facing] {
-        transform->SetForward(facing);
-        StorePose();
+    move.OnComplete([this, transform, finalFacing] {
+        transform->SetForward(finalFacing);
+        UpdateCurrentPose();
     });
 }
 
@@ -186,6 +197,7 @@ void NetworkPlayer::ResetTween() { m_move.Stop(); }
 
 // --- The local player
 
+/// The downloaded session module sends the move to the server.
 void NetworkPlayer::SendStartMove(Vector3 target, EWalkAction walkAction) {
     if (target == NoTarget) return;
 
@@ -205,9 +217,10 @@ void NetworkPlayer::SendStartMove(Vector3 target, EWalkAction walkAction) {
                                   LoggerUtils::red);
             return;
         }
+        // `from` stays a point in the world.
         move->position = vehicle->PointToLocal(target);
-        // Convert the Euler angles with DirectionToLocal(), although they aren't a direction: the receiver
-        // reverses this with DirectionToWorld().
+        // Euler angles aren't a direction, but the receiving client converts them back with
+        // DirectionToWorld().
         move->rotation = vehicle->DirectionToLocal(CurrentDirection);
         move->IsRelativeMove = true;
     }

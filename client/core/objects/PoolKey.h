@@ -18,6 +18,7 @@ struct PoolKey {
 
 template <>
 struct std::hash<Telvo::Zuzi::QEL::MetaCore::PoolKey> {
+    /// Shifts the template's id by a number of bits that depends on the skin.
     size_t operator()(const Telvo::Zuzi::QEL::MetaCore::PoolKey& key) const {
         return static_cast<uint32_t>(key.staticID) << ((static_cast<uint32_t>(key.skinID) + 3) % 32) << 5;
     }

@@ -27,6 +27,7 @@ public:
     /// `maxSeconds`: time after which the queue stops waiting for an operation.
     EntityQueues(double maxSeconds, Run run) : m_maxSeconds(maxSeconds), m_run(std::move(run)) {}
 
+    /// Adds an operation, and starts it unless another one for this id is running. `now`: time in seconds.
     void Add(uint64_t id, Operation operation, double now) {
         m_now = now;
         m_queues[id].waiting.push_back(std::move(operation));
@@ -40,7 +41,9 @@ public:
             const auto found = m_queues.find(id);
             if (found == m_queues.end()) return;
             Queue& queue = found->second;
-            const bool isBusy = queue.ticket != 0 || queue.starting;
+            // An operation that ends before Start() returns calls this function a second time. Leave the next
+            // operation to the first call.
+            const bool isBusy = queue.runningTicket != NoTicket || queue.isStarting;
             if (isBusy) return;
 
             if (queue.waiting.empty()) {
@@ -55,7 +58,7 @@ public:
 
     bool IsRunning(uint64_t id) const {
         const auto found = m_queues.find(id);
-        return found != m_queues.end() && found->second.ticket != 0;
+        return found != m_queues.end() && found->second.runningTicket != NoTicket;
     }
 
     /// Stops waiting for operations that have reached the time limit. Call this once per frame.
@@ -78,21 +81,24 @@ public:
     void Clear() {
         for (auto& [id, queue] : m_queues) {
             queue.waiting.clear();
-            queue.ticket = 0;
+            queue.runningTicket = NoTicket;
         }
         // An operation may call this while Start() still uses its queue. StartNext() erases that queue later.
-        std::erase_if(m_queues, [](const auto& idAndQueue) { return !idAndQueue.second.starting; });
+        std::erase_if(m_queues, [](const auto& idAndQueue) { return !idAndQueue.second.isStarting; });
         m_deadlines.clear();
     }
 
 private:
+    /// Each operation has a ticket: a number of its own, from 1 on.
+    static constexpr uint64_t NoTicket = 0;
+
     struct Queue {
         std::deque<Operation> waiting;
-        /// Number of the running operation; 0 if none is running.
-        uint64_t ticket = 0;
+        /// Ticket of the running operation. NoTicket if none is running.
+        uint64_t runningTicket = NoTicket;
         /// True while Start() calls an operation of this queue. The queue must not be erased during this
         /// call.
-        bool starting = false;
+        bool isStarting = false;
     };
     /// When the queue stops waiting for the operation with this ticket.
     struct Deadline {
@@ -100,36 +106,40 @@ private:
         uint64_t id, ticket;
     };
 
+    /// Starts an operation. It may end before this returns, or keep running. If it has ended, the caller,
+    /// StartNext(), starts the next one.
     void Start(uint64_t id, Queue& queue, const Operation& operation) {
         const uint64_t ticket = ++m_lastTicket;
         const Done done = [this, life = std::weak_ptr(m_life), id, ticket] {
             if (!life.expired()) End(id, ticket);
         };
 
-        queue.ticket = ticket;
-        queue.starting = true;
+        queue.runningTicket = ticket;
+        // Keep `queue` from being erased if the operation calls `done` or Clear().
+        queue.isStarting = true;
         const bool hasThrown = !engine::CatchAndLog("Can't add, change or remove a nearby entity",
                                                     [&] { m_run(operation, done); });
-        queue.starting = false;
+        queue.isStarting = false;
 
-        // The operation may have called `done` already, or Clear().
-        const bool isRunning = queue.ticket == ticket;
+        // False if the operation has called `done` already, or Clear().
+        const bool isRunning = queue.runningTicket == ticket;
         if (!isRunning) return;
         if (hasThrown)
-            queue.ticket = 0;
+            queue.runningTicket = NoTicket;
         else
             m_deadlines.push_back({m_now + m_maxSeconds, id, ticket});
     }
 
     bool IsRunning(uint64_t id, uint64_t ticket) const {
         const auto found = m_queues.find(id);
-        return found != m_queues.end() && found->second.ticket == ticket;
+        return found != m_queues.end() && found->second.runningTicket == ticket;
     }
 
+    /// Ends the operation with this ticket, and starts the next one.
     void End(uint64_t id, uint64_t ticket) {
         // Ignore an operation that ends twice or too late: the next one may be running.
         if (!IsRunning(id, ticket)) return;
-        m_queues.find(id)->second.ticket = 0;
+        m_queues.find(id)->second.runningTicket = NoTicket;
         StartNext(id);
     }
 
@@ -138,6 +148,7 @@ private:
     std::unordered_map<uint64_t, Queue> m_queues;
     /// Deadlines of the operations, the earliest first.
     std::deque<Deadline> m_deadlines;
+    /// Time of the last call of Add() or CheckTimeouts(), in seconds.
     double m_now = 0;
     uint64_t m_lastTicket = 0;
     /// Expires with this object, so that late Done callbacks notice that it's gone.

@@ -42,20 +42,21 @@ void NetworkManager::SetCurrentState(State state) {
     const bool hasEnteredSpace = hasChanged && state == State::EnterSpace;
     if (!hasEnteredSpace) return;
 
-    // Create the players and NPCs that the server has reported before this state. Copy both lists, because
-    // listeners may change them while they're read.
+    // Create the players and NPCs that the server has reported before the local player was in the space. Copy
+    // both lists, because listeners may change them while they're read.
     const auto players = GetWorldService().GetNearbyPlayerDictionary();
     const auto npcs = GetWorldService().GetNearByNpcDictionary();
     for (const auto& [id, player] : players) {
         if (!CurrentRegistry().GetPlayer(id)) SolveNearbyPlayerEnter(player);
     }
     for (const auto& [id, npc] : npcs) {
+        // An NPC without an object shows no skin yet, so its skin counts as changed.
         if (!CurrentRegistry().GetNearbyNPC(id)) SolveNearbyNpcAdd(npc, /*skinChanged=*/true);
     }
 }
 
 void NetworkManager::SolveNearbyPlayerEnter(const PlayerRecord& info) {
-    // SetCurrentState() adds players who have entered too early.
+    // If the local player isn't in the space yet, SetCurrentState() adds the others later.
     if (m_currentState != State::EnterSpace) return;
     m_playerQueues.Add(info->Id, {.info = info, .enters = true}, engine::Now());
 }
@@ -77,6 +78,7 @@ void NetworkManager::CheckNearbyTimeouts() {
     m_npcQueues.CheckTimeouts(engine::Now());
 }
 
+/// Removes all players and objects nearby, including those that are still being created.
 void NetworkManager::RemoveAllNearby() {
     // Clear the queues first, or waiting players would appear in the next space.
     m_playerQueues.Clear();
@@ -84,11 +86,13 @@ void NetworkManager::RemoveAllNearby() {
 
     NetworkSetting& registry = CurrentRegistry();
     registry.DeleteAllPlayer();
+    // This also removes all NPCs.
     registry.DeleteAllObjects();
 }
 
 // ---- Players
 
+/// Creates a player who has come near, or removes one who has left. Calls `done` afterwards.
 void NetworkManager::DealPlayerMsg(const PlayerMsg& message, const Done& done) {
     if (message.enters) {
         CreateNearbyPlayer(message.info, done);
@@ -103,6 +107,7 @@ void NetworkManager::DealPlayerMsg(const PlayerMsg& message, const Done& done) {
     done();
 }
 
+/// Creates a player with an avatar. Calls `done` when the player is complete or can't be created.
 void NetworkManager::CreateNearbyPlayer(const PlayerRecord& info, const Done& done) {
     // The player may have left while this operation was waiting in its queue. A player who has returned has
     // a new `info`, and a new operation in the queue.
@@ -123,7 +128,8 @@ void NetworkManager::CreateNearbyPlayer(const PlayerRecord& info, const Done& do
     }
 
     NetworkUtility::InitPlayer(player, info, [this, player, info, done] {
-        // False if a refresh has replaced this avatar, or if the player has left.
+        // False if the player has left, or if RefreshPlayerAvatarOther() has requested another avatar. That
+        // function then announces the player.
         const bool hasNewAvatar = player->ConsumeNewAvatar();
         if (hasNewAvatar) {
             engine::CatchAndLog("Can't complete a player who enters",
@@ -133,12 +139,14 @@ void NetworkManager::CreateNearbyPlayer(const PlayerRecord& info, const Done& do
     });
 }
 
+/// Completes a player whose avatar has just been created: adds the avatar's components, tells the listeners,
+/// and passes the server's data on to the avatar.
 void NetworkManager::AnnounceNearbyPlayer(const std::shared_ptr<NetworkPlayer>& player,
                                           const PlayerRecord& info) {
     AddAvatarHandlers(*player, /*hasNewFace=*/true);
     Raise(NetworkEvent::PlayerAdd, player);
-    UpdatePlayerInfo(*player, info, info, /*playerInfoChanged=*/true, /*playerStateChanged=*/true,
-                     GetTimeStamp());
+    UpdatePlayerInfo(*player, /*info=*/info, /*message=*/info, /*playerInfoChanged=*/true,
+                     /*playerStateChanged=*/true, GetTimeStamp());
 }
 
 /// Adds the components that animate the player's avatar, and that let the user hear the player.
@@ -146,11 +154,10 @@ void NetworkManager::AddAvatarHandlers(NetworkPlayer& player, bool hasNewFace) {
     if (!player.Avatar) return;
     PlayerBinderFactory::AddOtherPlayerBinder(&player.Avatar->Owner(), player.Platform);
     player.Avatar->Owner().GetOrAddComponent<Rtc::RtcOtherPlayerHandler>();
+    // This flag tells that the face must be created again.
     if (hasNewFace) player.Avatar->OnFaceChanged = true;
 }
 
-/// Passes new data about a player on to the player's avatar. `info` is the client's record of the player;
-/// `message` is the record that has just arrived, and may be the same.
 void NetworkManager::UpdatePlayerInfo(NetworkPlayer& player, const PlayerRecord& info,
                                       const PlayerRecord& message, bool playerInfoChanged,
                                       bool playerStateChanged, uint64_t timeStamp) {
@@ -158,6 +165,7 @@ void NetworkManager::UpdatePlayerInfo(NetworkPlayer& player, const PlayerRecord&
     player.bBindVehicle = info->IsBindVehicle;
     if (playerInfoChanged) player.ReceivePlayerInfo(info);
     const bool hasNewFace = player.Avatar && message->FacesVersion.value_or(0) > player.facesVersion;
+    // This flag tells that the face must be created again.
     if (hasNewFace) player.Avatar->OnFaceChanged = true;
     if (playerStateChanged) player.ReceivePlayerStateData(info->Basicstate);
     engine::CatchAndLog("Can't apply the data of a player", [&] { player.ReceiveData(*message, timeStamp); });
@@ -176,13 +184,16 @@ void NetworkManager::RefreshPlayerAvatarOther(const PlayerRecord& info, std::fun
         // False if another refresh has replaced this one, or if the player has left.
         const bool hasNewAvatar = player->ConsumeNewAvatar();
         if (hasNewAvatar) {
+            // The new avatar has no face yet, so it needs one even if the version is still the same.
             const bool hasNewFace = info->FacesVersion && *info->FacesVersion >= player->facesVersion;
             AddAvatarHandlers(*player, hasNewFace);
+            // Listeners learn of a new avatar in the same way as of a new player.
             Raise(NetworkEvent::PlayerAdd, player);
-            // The time stamp doesn't matter, because the player's data hasn't changed.
-            constexpr uint64_t SomeTime = 1111;
-            UpdatePlayerInfo(*player, info, info, /*playerInfoChanged=*/false, /*playerStateChanged=*/false,
-                             SomeTime);
+            // Pass the known variables and hand poses on to the new avatar. They aren't a new update from the
+            // server, so they get an arbitrary time stamp.
+            constexpr uint64_t ArbitraryTime = 1111;
+            UpdatePlayerInfo(*player, /*info=*/info, /*message=*/info, /*playerInfoChanged=*/false,
+                             /*playerStateChanged=*/false, ArbitraryTime);
         }
         if (onFinish) onFinish();
     });
@@ -215,8 +226,6 @@ NetworkManager::PlayerRecord NetworkManager::GetNearByPlayer(uint64_t playerId) 
     return isMe ? nullptr : GetWorldService().GetNearbyPlayer(playerId);
 }
 
-/// Reads a text variable of a player from a message, if the message changes it. `player` only tells which
-/// player the message is about.
 void NetworkManager::SetNetMsgVar(const QELBase::Proto::GameObject::MsgPlayer& message,
                                   const PlayerInfo& player, const std::string& name, uint64_t localPlayerId,
                                   std::string& value, std::string& localPlayerValue, bool& hasChanged) {
@@ -244,6 +253,8 @@ void NetworkManager::SetNetMsgVar(const QELBase::Proto::GameObject::MsgPlayer& m
 
 // ---- NPCs
 
+/// Creates the object of an NPC that has come near, or removes that of one that has left. Calls `done`
+/// afterwards.
 void NetworkManager::DealNPCMsg(const NpcMsg& message, const Done& done) {
     if (message.enters) {
         CreateNearbyNpc(message, done);
@@ -259,7 +270,8 @@ void NetworkManager::DealNPCMsg(const NpcMsg& message, const Done& done) {
 
 namespace {
 
-/// Creates the object that shows the NPC. Returns null if there's no template for it.
+/// Creates the object that shows the NPC, from a template of the space or else from a global one. Returns
+/// null if neither has a template for it.
 NetworkObject* InstantiateNpc(const Defines::NpcInfo& info) {
     const engine::Vector3 position = info.Position();
     const engine::Vector3 direction = info.Direction();
@@ -270,8 +282,9 @@ NetworkObject* InstantiateNpc(const Defines::NpcInfo& info) {
 
 }  // namespace
 
+/// Finds or creates the object of an NPC. Calls `done` when it's there or can't be created.
 void NetworkManager::CreateNearbyNpc(const NpcMsg& message, const Done& done) {
-    // SetCurrentState() adds NPCs that have entered too early.
+    // If the local player isn't in the space yet, SetCurrentState() adds the NPCs later.
     if (m_currentState != State::EnterSpace) {
         done();
         return;
@@ -283,8 +296,8 @@ void NetworkManager::CreateNearbyNpc(const NpcMsg& message, const Done& done) {
 
     // CreateNetworkObject() may have created the object before the server reported it.
     if (NetworkObject* existing = CurrentRegistry().GetObject(info->Id)) {
-        const bool isRegistered = CurrentRegistry().GetNpc(info->Id) != nullptr;
-        if (!isRegistered) RegisterNpc(info, *existing, now);
+        const bool hasNpc = CurrentRegistry().GetNpc(info->Id) != nullptr;
+        if (!hasNpc) RegisterNpc(info, *existing, now);
         done();
         return;
     }
@@ -299,7 +312,7 @@ void NetworkManager::CreateNearbyNpc(const NpcMsg& message, const Done& done) {
 
 /// Asks the listeners to create the object of an NPC for which the client has no template.
 void NetworkManager::RequestNpcObject(const NpcMsg& message, uint64_t now, const Done& done) {
-    // Without listeners, nobody would call `done`.
+    // The listener that creates the object calls `done`. Without listeners, nobody would.
     if (m_listeners.Empty()) {
         done();
         return;
@@ -315,11 +328,12 @@ void NetworkManager::RequestNpcObject(const NpcMsg& message, uint64_t now, const
     Raise(NetworkEvent::InstantiateNPC, request);
 }
 
+/// Makes `object` the scene object of this NPC.
 void NetworkManager::RegisterNpc(const NpcRecord& info, NetworkObject& object, uint64_t now) {
     CurrentRegistry().AddNpc(std::make_shared<NetworkNpc>(info, &object));
-    // CreateNetworkObject() has already given its objects their id.
-    const bool hasId = CurrentRegistry().GetObject(info->Id) == &object;
-    if (!hasId) {
+    // CreateNetworkObject() has already given its objects their id and registered them.
+    const bool isRegistered = CurrentRegistry().GetObject(info->Id) == &object;
+    if (!isRegistered) {
         object.Id = info->Id;
         object.OnIDChanged.Raise(info->Id);
         CurrentRegistry().AddObject(&object);
@@ -329,12 +343,11 @@ void NetworkManager::RegisterNpc(const NpcRecord& info, NetworkObject& object, u
     object.OwnerId = info->OwnerId;
     if (info->Pool) object.ReceiveVarPool(info->Pool, now);
     if (info->ClientFunctions) object.ReceiveClientFunctions(*info->ClientFunctions);
-    // From now on, the server no longer moves the object if the local player owns it.
+    // The first state is complete. From now on, only the local player moves the object if it's their own.
     object.Inited = true;
 }
 
 void NetworkManager::DeleteNetObject(EnumGameObjectType etype, uint64_t nid, bool keepGO) {
-    // If `keepGO` is true, an NPC's scene object stays, and a player isn't removed at all.
     if (etype == EnumGameObjectType::Npc) {
         if (!keepGO) CurrentRegistry().DeleteObject(nid);
         CurrentRegistry().RemoveNearbyNPC(nid);
@@ -381,11 +394,14 @@ NetworkObject* MakeFromTemplate(const NetworkObjectTable& table, PoolKey key, en
         instance->Destroy();
         return nullptr;
     }
+    // Only objects that a scene contains from the start are static. The event updates the copy of this flag
+    // that scripts see.
     object->IsStatic = false;
     object->OnStaticChanged.Raise(false);
     return object;
 }
 
+/// Takes an object from the registry's pool or creates it from a template. Returns null if there's neither.
 /// `Registry`: NetworkSetting or NetworkSettingGlobal.
 template <typename Registry>
 NetworkObject* TakeOrCreate(PoolKey key, engine::SceneObject* parent) {
@@ -412,6 +428,7 @@ NetworkObject* NetworkManager::InstantiateNetworkObject(uint64_t staticId, int32
     if (!object) return nullptr;
 
     object->StaticId = staticId;
+    // The server's first state for this object hasn't been applied yet.
     object->Inited = false;
     engine::Transform& transform = object->Transform();
     transform.SetPosition({position_x, position_y, position_z});

@@ -29,6 +29,7 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 // ---- Component callbacks
 
 void NetworkManager::OnCreated() {
+    // The application adds its callbacks as a component of the same object.
     metaLogic = GetComponent<IMetaLogic>();
     // Each player has their own folder for saved files.
     ::PathUtils::SetPlayerId([] {
@@ -85,20 +86,21 @@ uint32_t NetworkManager::GetLatency() const { return GetWorldService().GetSvrLat
 // ---- Roles
 
 void NetworkManager::CheckUserName(const Text& name, Answer answer) {
-    GetWorldService().CheckRoleName(name, WithRefusedWords(std::move(answer)));
+    GetWorldService().CheckRoleName(name, StatusAndForbiddenWords(std::move(answer)));
 }
 
 void NetworkManager::GetRoleList(Answer answer) {
-    GetWorldService().GetRoleList(OnSuccess(answer, [answer](const auto& list) {
+    const auto passOn = [answer](const auto& list) {
         answer(NetworkErrorCode::Success, engine::ToJson(*list).Write());
-    }));
+    };
+    GetWorldService().GetRoleList(OnSuccess(answer, passOn));
 }
 
 void NetworkManager::CreateRole(const Text& name, uint64_t staticId, int32_t gender, uint32_t faceModeId,
                                 const std::string& faces, const Text& equipment, const Text& surfaceEx,
                                 Answer answer) {
     GetWorldService().CreateRole(name, staticId, gender, faceModeId, NetworkUtility::CompressString(faces),
-                                 equipment, surfaceEx, WithRefusedWords(std::move(answer)));
+                                 equipment, surfaceEx, StatusAndForbiddenWords(std::move(answer)));
 }
 
 void NetworkManager::ChangeRole(const Text& name, bool hasStaticId, uint64_t staticId, bool hasGender,
@@ -107,7 +109,7 @@ void NetworkManager::ChangeRole(const Text& name, bool hasStaticId, uint64_t sta
                                 Answer answer) {
     GetWorldService().ChangeRole(name, hasStaticId, staticId, hasGender, gender, hasFaceModeId, faceModeId,
                                  NetworkUtility::CompressString(faces), equipment, surfaceEx,
-                                 WithRefusedWords(std::move(answer)));
+                                 StatusAndForbiddenWords(std::move(answer)));
 }
 
 NetworkManager::PlayerRecord NetworkManager::FindRole(uint64_t instanceId) const {
@@ -118,7 +120,6 @@ NetworkManager::PlayerRecord NetworkManager::FindRole(uint64_t instanceId) const
 
 // ---- The local player
 
-/// Returns the data of the character that the user plays, or a placeholder if there's none yet.
 NetworkManager::PlayerRecord NetworkManager::InitRole() {
     if (const auto current = GetWorldService().GetCurrentPlayer()) return current;
 
@@ -161,7 +162,7 @@ void NetworkManager::CreateLocalPlayer(engine::SceneObject* rig, void (*notify)(
     m_rig = rig;
 
     const auto me = std::make_shared<NetworkPlayer>(info, /*isSelfPlayer=*/true);
-    // Without this, the player would reject the avatar.
+    // The player accepts an avatar only while this is true.
     me->Connected = true;
     m_pendingPlayer = me;
     NetworkUtility::InitPlayer(me, info, [this, me, notify, onFinish = std::move(onFinish)] {
@@ -183,17 +184,20 @@ void PrepareLocalAvatar(engine::SceneObject& avatar) {
 void DiscardPlayer(std::shared_ptr<NetworkPlayer>& player) {
     const std::shared_ptr<NetworkPlayer> discarded = std::exchange(player, nullptr);
     if (!discarded) return;
+    // From now on, the player accepts no avatar.
     discarded->Connected = false;
     discarded->OnDestroy();
 }
 
 }  // namespace
 
-/// Makes the pending player the local player. The avatar is null if it couldn't be created.
+/// Makes the pending player the local player, even if the avatar couldn't be created. Then calls `notify`,
+/// which tells the application, and `onFinish`.
 void NetworkManager::FinishLocalPlayer(void (*notify)(IMetaLogic&), const std::function<void()>& onFinish) {
     const std::shared_ptr<NetworkPlayer> me = std::exchange(m_pendingPlayer, nullptr);
     if (me->Avatar) PrepareLocalAvatar(me->Avatar->Owner());
     GlobalData::Instance().Me = me;
+    // Connect the avatar with the rig, the object that carries the user's cameras and hands.
     AddSelfPlayerBinder();
 
     if (metaLogic) engine::CatchAndLog("Can't set up the local player", [&] { notify(*metaLogic); });
@@ -212,10 +216,10 @@ void NetworkManager::AddSelfPlayerBinder() {
 }
 
 void NetworkManager::DestroyPlayer() {
+    // The binder connects the avatar with the user's rig. It's a component of the rig, which stays.
     if (curBindler) curBindler->Remove();
     curBindler = nullptr;
     ResetPlayer();
-    // Nothing needs to be unloaded here: assets are freed with their last handle.
 }
 
 void NetworkManager::InitPlayer(const std::shared_ptr<NetworkPlayer>& player, const PlayerRecord& data,
@@ -223,7 +227,6 @@ void NetworkManager::InitPlayer(const std::shared_ptr<NetworkPlayer>& player, co
     NetworkUtility::InitPlayer(player, data, std::move(onInitPlayerFinish));
 }
 
-/// Removes the players and objects nearby. Initialises nothing.
 void NetworkManager::InitNetworkSetting() { RemoveAllNearby(); }
 
 namespace {

@@ -99,6 +99,7 @@ public:
 
     /// Server time in milliseconds, updated at the end of each frame; 0 if unknown.
     uint64_t SvrTimestamp = 0;
+    /// Latency of the world connection in milliseconds, updated at the end of each frame; 0 if unknown.
     uint32_t Latency = 0;
     /// `forbidCnt`: how often the user has been banned from chat. `unForbidTime`: seconds until the current
     /// ban ends.
@@ -108,10 +109,15 @@ public:
     /// space. `enterWorldSpaceTimestamp`: the server time of that entry.
     PlayerRecord enterWorldSpacePlayerInfo;
     uint64_t enterWorldSpaceTimestamp = 0;
+    /// Null unless a downloaded module sets it.
     engine::JsonData AvatarExpire;
+    /// `FaceUrlPrefix` in the server's response when the player last entered a world. Only downloaded modules
+    /// read it.
     std::string facePrefix;
 
+    /// Creates the avatars of all players. If it's null, players have no avatar.
     AvatarFactory onCustomInstantiatePlayerAvatar;
+    /// The component that connects the local player's avatar with the user's rig; see PlayerBinderFactory.
     engine::Ref<engine::Component> curBindler;
 
     State CurrentState() const { return m_currentState; }
@@ -146,23 +152,32 @@ public:
     /// Passes the roles to `answer` as JSON:
     /// {"List":[{"Id":5,"Name":"Me","Gender":0,"Staticid":1,"Expire":false}]}
     void GetRoleList(Answer answer);
+    /// Creates a role: a character of the user's account. `faces` describes the face, `surfaceEx` has more
+    /// data about the appearance.
     void CreateRole(const Text& name, uint64_t staticId, int32_t gender, uint32_t faceModeId,
                     const std::string& faces, const Text& equipment, const Text& surfaceEx, Answer answer);
     /// Changes the current role. A value whose `has` flag is false stays as it is.
     void ChangeRole(const Text& name, bool hasStaticId, uint64_t staticId, bool hasGender, int32_t gender,
                     bool hasFaceModeId, uint32_t faceModeId, const std::string& faces, const Text& equipment,
                     const Text& surfaceEx, Answer answer);
+    /// Returns null if there's no role with this id.
     PlayerRecord FindRole(uint64_t instanceId) const;
 
     // --- The local player
 
     /// Creates the local player and its avatar. `player` is the rig: the object that carries the user's
-    /// cameras, hands and avatar. When the avatar is ready or can't be created, sets GlobalData::Me and calls
-    /// `onFinish`. Does neither if this player has been replaced or removed in the meantime.
+    /// cameras, hands and avatar. When the avatar is ready or can't be created, sets GlobalData::Me, and
+    /// calls IMetaLogic::OnCreatePlayer() and then `onFinish`. Does none of this if the player has been
+    /// replaced or removed in the meantime.
     void CreatePlayer(engine::SceneObject* player, std::function<void()> onFinish = nullptr);
+    /// Replaces the local player by a new one with the current avatar. Does the same as CreatePlayer(), but
+    /// calls IMetaLogic::OnRefreshPlayer().
     void RefreshPlayerAvatar(engine::SceneObject* player, std::function<void()> onFinish = nullptr);
+    /// Removes the local player together with the avatar and the binder.
     void DestroyPlayer();
+    /// Removes the local player together with the avatar, also one that is still being created.
     void ResetPlayer();
+    /// Replaces the binder, the component that connects the local player with the avatar.
     void AddSelfPlayerBinder();
     /// Returns the server's data about the character that the user plays, or a placeholder if there's none
     /// yet.
@@ -171,7 +186,9 @@ public:
     static uint32_t GetCliType();
     void InitPlayer(const std::shared_ptr<NetworkPlayer>& player, const PlayerRecord& data,
                     bool getPlayerFaces, std::function<void()> onInitPlayerFinish);
+    /// Removes the players and objects nearby. Initialises nothing.
     void InitNetworkSetting();
+    /// Calls `action` after `delay` seconds, rounded down to milliseconds.
     static void DelayInvoke(float delay, std::function<void()> action);
 
     // --- Worlds and spaces
@@ -188,6 +205,7 @@ public:
     /// ignored, because the server knows the player and the room.
     void GetVoiceToken(const Text& version, const Text& room, const Text& uid, uint32_t expertTs,
                        RecordAnswer answer);
+    /// Asks the server how long the user is banned from chat.
     void ChatForbid(const Text& strForbidSrc, Answer answer);
     /// Tells the server that the player is ready. After this, the server reports players and NPCs nearby.
     void SendUserActiveReq(Answer answer);
@@ -205,6 +223,7 @@ public:
     void SendInteractionRequest(uint64_t id, const std::string& cmd, int32_t type, Answer answer);
     void SendInteractionRequest(const std::vector<uint64_t>& ids, const std::string& cmd, Answer answer);
     void DeleteNetworkObject(uint64_t id, int32_t type, Answer answer);
+    /// Asks the server for a new object, which the server calls an NPC, and then creates its scene object.
     void CreateNetworkObject(uint32_t staticId, int32_t skinID, engine::Transform* parent, float positionX,
                              float positionY, float positionZ, float directionX, float directionY,
                              float directionZ, ObjectAnswer answer);
@@ -214,9 +233,10 @@ public:
     void PackItemDelNew(uint64_t nItemID, Answer answer);
     void PackItemsDelNew(const std::vector<uint64_t>& nItemIDs, Answer answer);
     void IntimacyDo(uint64_t nRoleID, const Text& actName, Answer answer);
-    /// Requests the balance, which arrives as a change of the local player's data, not in `answer`.
+    /// Requests the number of coins, which arrives as a change of the local player's data, not in `answer`.
     void GetCion(Answer answer);
     void CommitTask(uint64_t taskId, StatusAnswer callback);
+    /// Asks the server to use an item of the local player.
     void UseProp(uint64_t id, StatusAnswer callback);
     void FriendInteractionToS();
     void ShareToS();
@@ -255,13 +275,19 @@ public:
 
     void OnReceiveData(Defines::WorldEventType type, Defines::WorldErrorCode errorCode,
                        int32_t detailErrorCode, const engine::Payload& payload);
+    /// Stores the variables of the current space. `variables` has them as JSON, and is empty if there are
+    /// none. `isUpdate` is false when the player enters the space, and true for later changes.
     void SetSpaceParam(const std::string& variables, bool isUpdate);
     static std::string VarsToJson(const VarPool::VarMap& AllVars = {},
                                   const std::vector<std::string>& DelVars = {});
+    /// Raises NetworkEvent::Connect, unless the connection is only one to the login queue.
     void OnNetworkConnected(bool queue);
     void OnNetworkReconnecting();
     void OnNetworkReconnectSuccess();
+    /// Ends the session in the client. Disconnect() calls this before it closes the connection, the world
+    /// service after it has lost the connection.
     void OnNetworkDisconnected(bool force);
+    /// Removes the players and objects that are left from the last session.
     void ResetLogin();
 
     // --- Players and objects nearby (Neighbourhood.cpp)
@@ -280,32 +306,40 @@ public:
     /// Removes an NPC or player at once, without waiting for queued operations on the same id. If `keepGO` is
     /// true, an NPC's scene object stays, and a player isn't removed at all.
     void DeleteNetObject(Defines::GameObjectType etype, uint64_t nid, bool keepGO);
+    /// Passes new data about a player on to the player's avatar. `info`: the complete record of the player.
+    /// `message`: the update that has just arrived. The client itself passes the complete record for both.
     void UpdatePlayerInfo(NetworkPlayer& player, const PlayerRecord& info, const PlayerRecord& message,
                           bool playerInfoChanged, bool playerStateChanged, uint64_t timeStamp);
     /// Creates a new avatar for another player. If that player isn't nearby, logs an error and doesn't call
     /// `onFinish`.
     void RefreshPlayerAvatarOther(const PlayerRecord& info, std::function<void()> onFinish);
+    /// Moves another player's avatar after a walk message. Only downloaded modules call this: the client
+    /// itself learns of moves from the player's record.
     void SolvePlayerWalk(const QELBase::Proto::CSCliPlayerWalkReq& msg);
+    /// Stores a player's new face data and passes it on to the avatar.
     void SolvePlayerFacesDataNew(uint64_t playerId, uint32_t version, const std::string& faces);
     /// Returns the server's data about another player; null if that player isn't nearby or is the local
     /// player.
     static PlayerRecord GetNearByPlayer(uint64_t playerId);
-    /// Checks whether `message` changes the text variable `name` of `player`. If so, sets `hasChanged` to
-    /// true and `value` to the new text. Also sets `localPlayerValue` if the player's id is `localPlayerId`.
+    /// Compares the text variable `name` of `player` in `message` with `value`, the text that a downloaded
+    /// module has stored. If the message changes or removes the text, updates `value` and sets `hasChanged`
+    /// to true. If the player's id is `localPlayerId`, also updates `localPlayerValue`, the module's separate
+    /// copy for that player.
     static void SetNetMsgVar(const QELBase::Proto::GameObject::MsgPlayer& message, const PlayerInfo& player,
                              const std::string& name, uint64_t localPlayerId, std::string& value,
                              std::string& localPlayerValue, bool& hasChanged);
 
     // --- Money, items and tasks (Possessions.cpp). These functions update the copies in GlobalData and
-    // announce the change.
+    // announce the change with core events. They send nothing to the server.
 
     void SendCurrencyChange(const Defines::CurrencyMap& currencies);
     void SendPackItemChange(const std::shared_ptr<Defines::PackItems>& items, NetworkEvent e);
-    /// Completes the variables of `item` with those of the stored item that has this id. Returns `item`.
+    /// Completes the variables of `item`, an update from the server, with those of the stored item that has
+    /// this id. Returns `item`.
     static std::shared_ptr<Defines::PackItem> MergePackItem(uint64_t id,
                                                             const std::shared_ptr<Defines::PackItem>& item);
-    /// Clears the money and the items in GlobalData without announcing the change. Call this at the sign-out,
-    /// because the next account has other possessions.
+    /// Clears the user's money, items and downloaded collectibles without announcing the change. Call this at
+    /// the sign-out, because the next account has other possessions.
     static void ClearPossessions();
     void SendTaskChange(const std::shared_ptr<Defines::Task>& task);
     void SendActivityChange(const std::shared_ptr<Defines::Activity>& activity);
@@ -339,12 +373,11 @@ private:
     void CreateLocalPlayer(engine::SceneObject* rig, void (*notify)(IMetaLogic&),
                            std::function<void()> onFinish);
     void FinishLocalPlayer(void (*notify)(IMetaLogic&), const std::function<void()>& onFinish);
-    /// Clears the user, the world and the space of the last session. Raises no event.
     void ClearSession();
     void SolveEnterWorldUpd(const Defines::EnterWorldUpd& entry, uint64_t timeStamp);
     void OnNpcEntered(const NpcRecord& npc);
     void OnLocalPlayerEntered(const Defines::PlayerInfo& player);
-    void UpdateLocalAvatar();
+    void PassEntryDataToAvatar();
     void SolveItemChange(const std::shared_ptr<Defines::ItemChangedUpd>& change);
 
     // These functions call `done` when the player or NPC has been created or removed. Until then, later
@@ -359,7 +392,6 @@ private:
     void AddAvatarHandlers(NetworkPlayer& player, bool hasNewFace);
     void RegisterNpc(const NpcRecord& info, NetworkObject& object, uint64_t now);
     void CheckNearbyTimeouts();
-    /// Removes all players and objects nearby, including those that are still being created.
     void RemoveAllNearby();
 
     engine::Event<NetworkEvent, const engine::Payload&> m_listeners;

@@ -12,10 +12,11 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 namespace {
 
+/// Id of the main currency.
 constexpr uint64_t MainCoin = 1;
 
 void PostCoreEvent(const std::string& event, engine::Payload data) {
-    GlobalData::SendCoreEvent(event, std::move(data), false);
+    GlobalData::SendCoreEvent(event, std::move(data), /*global=*/false);
 }
 
 /// Adds to `variables` what only `older` has: variables, and names of deleted ones.
@@ -29,7 +30,7 @@ void AddMissingVariables(const VarPool& older, VarPool& variables) {
 
 }  // namespace
 
-/// Stores the new amounts in GlobalData, and posts core events about them. Sends nothing to the server.
+/// Despite the name, sends nothing to the server: core events stay in the client.
 void NetworkManager::SendCurrencyChange(const Defines::CurrencyMap& currencies) {
     GlobalData& data = GlobalData::Instance();
     for (const auto& [id, currency] : currencies)
@@ -41,7 +42,7 @@ void NetworkManager::SendCurrencyChange(const Defines::CurrencyMap& currencies) 
     PostCoreEvent(Message::CoreEventType::CurrencyUpd, std::make_shared<Defines::CurrencyMap>(currencies));
 }
 
-/// Stores the changed items in GlobalData, and posts a core event about them. Sends nothing to the server.
+/// Despite the name, sends nothing to the server: core events stay in the client.
 void NetworkManager::SendPackItemChange(const std::shared_ptr<Defines::PackItems>& items, NetworkEvent e) {
     auto& stored = GlobalData::Instance().mapPackItem;
     // When the player enters a space, `items` is the whole backpack, so remove everything that isn't in it.
@@ -58,7 +59,6 @@ void NetworkManager::SendPackItemChange(const std::shared_ptr<Defines::PackItems
                   items);
 }
 
-/// Adds the variables that only the stored item with this id has to `item`, and returns `item`.
 std::shared_ptr<Defines::PackItem> NetworkManager::MergePackItem(
     uint64_t id, const std::shared_ptr<Defines::PackItem>& item) {
     const auto& storedItems = GlobalData::Instance().mapPackItem;

@@ -58,9 +58,11 @@ void NetworkManager::EnterScene(uint64_t worldId, uint64_t sceneId, uint64_t zon
 }
 
 void NetworkManager::LeaveWorld(Answer answer) {
+    // Don't wait for the response: from now on, EnterScene() has to request the entry into the world again.
     m_hasLeftWorld = true;
     const auto onResponse = [this, answer = std::move(answer)](int32_t status) {
-        if (status != 0) m_hasLeftWorld = false;
+        const bool isStillInWorld = status != 0;
+        if (isStillInWorld) m_hasLeftWorld = false;
         answer(NetworkErrorCode(status), std::nullopt);
     };
     GetWorldService().LeaveWorld({this, onResponse});
@@ -91,9 +93,10 @@ void NetworkManager::GetVoiceToken(const Text&, const Text&, const Text&, uint32
     GetWorldService().GetRtcToken(OnSuccess(answer, passOn));
 }
 
+/// Despite the name, forbids nothing.
 void NetworkManager::ChatForbid(const Text& strForbidSrc, Answer answer) {
-    const auto storeBan = [this, answer](const auto& ban) {
-        // The server sends the time when the ban ends. `unForbidTime` has the seconds until then.
+    const auto storeChatBan = [this, answer](const auto& ban) {
+        // `ban->UnForbidTime` is the time when the ban from chat ends, `unForbidTime` the seconds until then.
         const uint64_t nowSeconds = GetTimeStamp() / 1000;
         const bool isOver = ban->UnForbidTime < nowSeconds;
         forbidCnt = ban->ForbidCnt;
@@ -101,7 +104,7 @@ void NetworkManager::ChatForbid(const Text& strForbidSrc, Answer answer) {
         Raise(NetworkEvent::ChatForbid, "");
         answer(NetworkErrorCode::Success, "");
     };
-    GetWorldService().ChatForbid(strForbidSrc, {this, OnSuccess(answer, storeBan)});
+    GetWorldService().ChatForbid(strForbidSrc, {this, OnSuccess(answer, storeChatBan)});
 }
 
 void NetworkManager::SendUserActiveReq(Answer answer) {
@@ -110,15 +113,15 @@ void NetworkManager::SendUserActiveReq(Answer answer) {
         engine::CallHook(answer, NetworkErrorCode(status), std::nullopt);
         if (status != 0) return;
 
-        UpdateLocalAvatar();
+        PassEntryDataToAvatar();
         Raise(NetworkEvent::Active, "");
     };
-    // Tell the server that the player is ready. It then reports the players and NPCs nearby.
     GetWorldService().ActiveRole({this, onResponse});
 }
 
-/// Updates the local player's avatar with the data that has arrived when the player entered the space.
-void NetworkManager::UpdateLocalAvatar() {
+/// Passes the data that arrived when the local player entered the space on to the avatar. So far, it has only
+/// been stored.
+void NetworkManager::PassEntryDataToAvatar() {
     const auto me = GlobalData::Instance().Me;
     if (!me || !enterWorldSpacePlayerInfo) return;
     engine::CatchAndLog("Own player",
@@ -154,15 +157,16 @@ namespace {
 
 constexpr const char* DeleteCommand = "#delNpc";
 
+/// Returns a callback that logs the result of the command and passes the response to `answer`.
 auto InteractionCallback(const std::string& cmd, NetworkManager::Answer answer) {
     return [cmd, answer = std::move(answer)](int32_t status, const auto& response) {
         const auto code = NetworkErrorCode(status);
         LoggerUtils::Log("cmd: " + cmd + " code:" + ToString(code), "InteractionCmd", LoggerUtils::white);
         if (status != 0) return answer(code, std::nullopt);
 
-        // A "#server_gm" command may create an object, so put the object's id before the response.
-        const bool mayCreateObject = cmd.find("#server_gm") != cmd.npos;
-        const std::string prefix = mayCreateObject ? engine::ToText(response->Id) + ":" : "";
+        // For "#server_gm" commands, the text begins with the id of the object that has responded: "42:text".
+        const bool includesId = cmd.find("#server_gm") != cmd.npos;
+        const std::string prefix = includesId ? engine::ToText(response->Id) + ":" : "";
         answer(code, prefix + response->Response);
     };
 }
@@ -189,21 +193,22 @@ namespace {
 /// An object that CreateNetworkObject() has requested from the server.
 struct NewObject {
     uint32_t staticId;
+    /// Only for the scene object in this client: the request to the server contains no skin.
     int32_t skinId;
     engine::Ref<engine::Transform> parent;
     engine::Vector3 position, direction;
 };
 
 /// Creates the scene object and registers it under `id`. Returns null if there's no template for it.
-NetworkObject* AddObject(const NewObject& wanted, uint64_t id) {
-    const engine::Vector3& position = wanted.position;
-    const engine::Vector3& direction = wanted.direction;
+NetworkObject* CreateSceneObject(const NewObject& requested, uint64_t id) {
+    const engine::Vector3& position = requested.position;
+    const engine::Vector3& direction = requested.direction;
     NetworkObject* object = NetworkManager::InstantiateNetworkObject(
-        wanted.staticId, wanted.skinId, position.x, position.y, position.z, direction.x, direction.y,
-        direction.z, wanted.parent.Get(), /*global=*/false);
+        requested.staticId, requested.skinId, position.x, position.y, position.z, direction.x, direction.y,
+        direction.z, requested.parent.Get(), /*global=*/false);
     if (!object) return nullptr;
 
-    // Also set Position() and Rotation(), which InstantiateNetworkObject() leaves as they are.
+    // InstantiateNetworkObject() has only placed the scene object. Also set Position() and Rotation().
     object->UpdateTransform(position, direction);
     object->Id = id;
     object->OnIDChanged.Raise(id);
@@ -216,20 +221,20 @@ NetworkObject* AddObject(const NewObject& wanted, uint64_t id) {
 void NetworkManager::CreateNetworkObject(uint32_t staticId, int32_t skinID, engine::Transform* parent,
                                          float positionX, float positionY, float positionZ, float directionX,
                                          float directionY, float directionZ, ObjectAnswer answer) {
-    const NewObject wanted{.staticId = staticId,
-                           .skinId = skinID,
-                           .parent = parent,
-                           .position = {positionX, positionY, positionZ},
-                           .direction = {directionX, directionY, directionZ}};
-    const auto onResponse = [this, wanted, space = CurrentSpace, answer = std::move(answer)](
+    const NewObject requested{.staticId = staticId,
+                              .skinId = skinID,
+                              .parent = parent,
+                              .position = {positionX, positionY, positionZ},
+                              .direction = {directionX, directionY, directionZ}};
+    const auto onResponse = [this, requested, space = CurrentSpace, answer = std::move(answer)](
                                 int32_t status, const auto& response) {
         if (status != 0) return answer(NetworkErrorCode(status), std::nullopt, nullptr);
 
         // The object exists already if the server has reported it before this response.
         NetworkObject* object = NetworkSetting::Instance()->GetObject(response->Id);
-        // Create nothing here if the local player has left the space.
+        // If the local player has changed to another space in the meantime, create nothing there.
         const bool isInSameSpace = space == CurrentSpace;
-        if (!object && isInSameSpace) object = AddObject(wanted, response->Id);
+        if (!object && isInSameSpace) object = CreateSceneObject(requested, response->Id);
 
         if (object)
             answer(NetworkErrorCode::Success, std::nullopt, object);
@@ -255,7 +260,6 @@ void NetworkManager::PackItemsDelNew(const std::vector<uint64_t>& nItemIDs, Answ
 void NetworkManager::IntimacyDo(uint64_t nRoleID, const Text& actName, Answer answer) {
     GetWorldService().IntimacyDo(nRoleID, actName, StatusOnly(std::move(answer)));
 }
-/// Asks the server to send the number of coins again.
 void NetworkManager::GetCion(Answer answer) { GetWorldService().GetCoin(StatusOnly(std::move(answer))); }
 
 void NetworkManager::CommitTask(uint64_t taskId, StatusAnswer callback) {

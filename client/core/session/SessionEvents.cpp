@@ -20,6 +20,7 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 
 namespace {
 
+/// Describes a failed login to the listeners, as JSON.
 std::string LoginFailure(Defines::WorldErrorCode errorCode, int32_t detailErrorCode,
                          const engine::Payload& data) {
     engine::JsonData failure;
@@ -44,6 +45,7 @@ std::shared_ptr<NetworkPlayer> FindNearbyPlayer(const std::shared_ptr<Defines::O
     return isPlayer ? NetworkSetting::Instance()->GetPlayer(id->Id) : nullptr;
 }
 
+/// Tells both players of a gesture, if they are nearby.
 void ShowGesture(const Defines::IntimacyDoUpd& gesture) {
     if (const auto source = FindNearbyPlayer(gesture.Src)) source->ReceiveIntimacyDoUpdSrc(gesture.ActName);
     if (const auto target = FindNearbyPlayer(gesture.Dst)) target->ReceiveIntimacyDoUpdDst(gesture.ActName);
@@ -61,6 +63,7 @@ void NetworkManager::OnReceiveData(Defines::WorldEventType type, Defines::WorldE
                 GlobalData::Instance().CurrentUser = MakeUser(*login);
             [[fallthrough]];
         case LOGIN_SUCCESS:
+            // This only removes the players and objects of the last session.
             ResetLogin();
             Raise(NetworkEvent::LoginSuccess, "");
             break;
@@ -145,12 +148,14 @@ void NetworkManager::OnReceiveData(Defines::WorldEventType type, Defines::WorldE
     }
 }
 
+/// Queues the creation of an NPC's object, and finds out whether the NPC has a new skin.
 void NetworkManager::OnNpcEntered(const NpcRecord& npc) {
+    // SkinID() is the skin in the server's variables, LocalSkinID the one that the NPC's scene object shows.
     const int32_t skin = npc->SkinID();
     const auto known = NetworkSetting::Instance()->GetNpc(npc->Id);
-    const bool showsSkin = known && known->Info() && known->Info()->LocalSkinID == skin;
+    const bool isSkinShown = known && known->Info() && known->Info()->LocalSkinID == skin;
     npc->LocalSkinID = skin;
-    SolveNearbyNpcAdd(npc, /*skinChanged=*/!showsSkin);
+    SolveNearbyNpcAdd(npc, /*skinChanged=*/!isSkinShown);
 }
 
 // ---- Entering a space
@@ -184,6 +189,7 @@ void NetworkManager::SolveEnterWorldUpd(const Defines::EnterWorldUpd& entry, uin
     const std::shared_ptr<Defines::PlayerInfo> player = entry.Player;
     enterWorldSpacePlayerInfo = player;
     enterWorldSpaceTimestamp = timeStamp;
+    // Despite its name, this has the player's variables. SetSpaceParam() stores those of the space.
     CurrentSpaceInitVar = player ? player->Pool : nullptr;
     SetSpaceParam(entry.CurrentSpaceInitParams, /*isUpdate=*/false);
     forbidCnt = entry.ForbidCnt;
@@ -225,6 +231,7 @@ void NetworkManager::OnLocalPlayerEntered(const Defines::PlayerInfo& player) {
     }
     PostAnimation(player.DefaultAvatarAnimation);
     PostAnimation(player.AvatarAnimation);
+    // This copies the seat and the avatar's template from the local player's record.
     if (const auto& me = GlobalData::Instance().Me) me->SetMiscProp();
 }
 
@@ -244,16 +251,16 @@ void UpdateVariables(Defines::SpaceInfo& space, const std::string& json) {
 
 }  // namespace
 
-/// Stores the variables of the current space. `variables` has them as JSON, and is empty if there are none.
-/// `isUpdate` is false when the player enters the space, and true for later changes.
 void NetworkManager::SetSpaceParam(const std::string& variables, bool isUpdate) {
     if (isUpdate) Raise(NetworkEvent::SpaceChangeUpd, variables);
     CurrentSpaceInitParams = variables;
 
+    // On entry, the server's record of the space contains the variables already.
     const bool hasNewVariables = isUpdate && !variables.empty();
     if (hasNewVariables && CurrentSpace)
         engine::CatchAndLog("Space parameters", [&] { UpdateVariables(*CurrentSpace, variables); });
 
+    // Downloaded modules can read this preference. The client itself never does.
     engine::CatchAndLog("Space parameters",
                         [&] { engine::Preferences::Get().SetText("SpaceParam", variables); });
 }
@@ -265,6 +272,7 @@ std::string NetworkManager::VarsToJson(const VarPool::VarMap& AllVars,
 
 // ---- Items and connection
 
+/// Tells the listeners that the user has more or fewer of an item.
 void NetworkManager::SolveItemChange(const std::shared_ptr<Defines::ItemChangedUpd>& change) {
     Raise(NetworkEvent::ScItemChangeUpdQELBase, change);
     // Other listeners expect the same data as a protocol message.
@@ -291,6 +299,8 @@ void NetworkManager::OnNetworkDisconnected(bool force) {
     Raise(NetworkEvent::Disconnect, wasSignedInElsewhere ? "ReplaceLogout" : "ReConnect Failed");
 }
 
+/// Clears the user, the world and the space of the last session. CurSpaceCopyId, the id of the space's copy
+/// that the player was in, stays: SCLauncher needs it to load the space's components.
 void NetworkManager::ClearSession() {
     GlobalData::Instance().CurrentUser = nullptr;
     CurrentWorld = nullptr;

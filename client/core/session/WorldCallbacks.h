@@ -34,17 +34,18 @@ auto OnSuccess(Answer answer, UseRecord useRecord) {
     };
 }
 
-/// Returns a callback for requests that contain a character's name. It passes the status to `answer` and,
+/// Returns a callback for requests that contain the name of a role. It passes the status to `answer` and,
 /// after a failure, also the forbidden words in the name: "[a,b]".
-inline auto WithRefusedWords(NetworkManager::Answer answer) {
+inline auto StatusAndForbiddenWords(NetworkManager::Answer answer) {
     return [answer = std::move(answer)](int32_t status, const auto& response) {
         if (status == 0) {
             answer(NetworkErrorCode::Success, std::nullopt);
             return;
         }
-        const bool hasWords = response && response->SensitiveWords;
-        const std::string words = hasWords ? engine::Join(*response->SensitiveWords, ",") : "";
-        answer(NetworkErrorCode(status), "[" + words + "]");
+        const bool hasForbiddenWords = response && response->SensitiveWords;
+        const std::string forbiddenWords =
+            hasForbiddenWords ? engine::Join(*response->SensitiveWords, ",") : "";
+        answer(NetworkErrorCode(status), "[" + forbiddenWords + "]");
     };
 }
 

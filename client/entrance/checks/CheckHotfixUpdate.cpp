@@ -27,14 +27,15 @@ using Vask::Internal::UI::Question;
 
 namespace {
 
-constexpr float Kilobyte = 1024;
+constexpr float BytesPerKilobyte = 1024, KilobytesPerMegabyte = 1024;
 
 float FreeMegabytes() {
-    return static_cast<float>(DeviceInterface::Instance()->GetFreeDiskSpace()) / Kilobyte / Kilobyte;
+    const auto freeBytes = static_cast<float>(DeviceInterface::Instance()->GetFreeDiskSpace());
+    return freeBytes / BytesPerKilobyte / KilobytesPerMegabyte;
 }
 
-/// Returns whether there is a server for cloud control, the remote configuration. Without it, the client
-/// can't find out what to download.
+/// Returns whether there is a server for cloud control. Without it, the client can't find out what to
+/// download.
 bool HasCloudServer() {
     const auto environment =
         ServiceManager::Get<Environment::Protocol::IEnvironmentManager>()->CurEnvironmentConfig();
@@ -45,12 +46,13 @@ bool HasCloudServer() {
 /// is the message of a failed update, or empty.
 void AskToTryAgain(Question& question, const std::string& error, std::function<void(bool)> answer) {
     const Lang& lang = Lang::Instance();
-    const bool isFull = error.find("Disk full") != error.npos;
+    // The messages of engine::FileError contain this text if the disk is full.
+    const bool isDiskFull = error.find("Disk full") != error.npos;
     // Close the loading panel's message about a full disk, or stop it from opening: the question below says
     // the same.
     Loading::Utils::CloseNotice();
-    question.Ask(isFull ? FullDisk::Title : lang.FormatString("update_error"),
-                 isFull ? FullDisk::NoDownload : lang.FormatString("new_update_error"),
+    question.Ask(isDiskFull ? FullDisk::Title : lang.FormatString("update_error"),
+                 isDiskFull ? FullDisk::NoDownload : lang.FormatString("new_update_error"),
                  lang.FormatString("settings_exitApplication"), lang.FormatString("retry"),
                  std::move(answer));
 }
@@ -60,10 +62,10 @@ void CancelAndQuit(const std::shared_ptr<HotFix::UserChooseHotFixUpdate>& offer)
     ReportAndQuit({"00b001", "0"}, [offer] { offer->CancelUpdate(); });
 }
 
-/// Reports that the user quits because of an error, and the number of attempts. Then calls `quit` and quits
+/// Reports that the user quits because of an error, and the number of attempts. Then calls `onQuit` and quits
 /// the application.
-void ReportErrorAndQuit(int retryTimes, std::function<void()> quit = nullptr) {
-    ReportAndQuit({"00d001", "0", "00d002", engine::ToText(retryTimes)}, std::move(quit));
+void ReportErrorAndQuit(int retryTimes, std::function<void()> onQuit = nullptr) {
+    ReportAndQuit({"00d001", "0", "00d002", engine::ToText(retryTimes)}, std::move(onQuit));
 }
 
 }  // namespace
@@ -78,6 +80,7 @@ std::shared_ptr<CheckHotfixUpdate> CheckHotfixUpdate::Create() {
     return check;
 }
 
+/// Starts the update, and shows its progress on the loading screen.
 void CheckHotfixUpdate::Start() {
     // The manager keeps these callbacks, and may call them when the check no longer exists.
     const std::weak_ptr<CheckHotfixUpdate> weak = weak_from_this();
@@ -88,13 +91,14 @@ void CheckHotfixUpdate::Start() {
     const auto onOffer = [weak](const Offer& offer) {
         if (const auto self = weak.lock()) self->OnOffer(offer);
     };
-    const auto onError = [weak](const Failure& failure) {
-        if (const auto self = weak.lock()) self->OnError(failure);
+    const auto onError = [weak](const FailedUpdate& update) {
+        if (const auto self = weak.lock()) self->OnError(update);
     };
     const auto onProgress = [](float value) { ServiceManager::Get<ILoadingService>()->Refresh(value); };
-    const auto onDownloadStart = [](float kilobytes) {
+    const auto onDownloadStart = [](float totalKilobytes) {
         ServiceManager::Get<ILoadingService>()->Open(Loading::LoadingMode::HotfixUpdate, /*cur=*/0,
-                                                     kilobytes / Kilobyte, /*extra=*/nullptr);
+                                                     totalKilobytes / KilobytesPerMegabyte,
+                                                     /*extra=*/nullptr);
         LoggerUtils::Log("##### Need Updata:" + engine::folders::Persistent());
     };
 
@@ -103,18 +107,21 @@ void CheckHotfixUpdate::Start() {
     m_manager->StartHotFix();
 }
 
+/// Stops the update if it's still running.
 CheckHotfixUpdate::~CheckHotfixUpdate() {
     if (!m_isDone) m_manager->Dispose();
 }
 
+/// Accepts the update. But if the disk is too full, or if the download would use mobile data, asks the user.
 void CheckHotfixUpdate::OnOffer(const Offer& offer) {
-    const float free = FreeMegabytes();
-    const float total = offer->TotalSize() / Kilobyte;
-    LoggerUtils::LogWarning(engine::Format("CheckHotfixUpdate热更存储空间,剩余{0}||总共{1}", free, total));
+    const float freeMegabytes = FreeMegabytes();
+    const float totalMegabytes = offer->TotalSize() / KilobytesPerMegabyte;
+    LoggerUtils::LogWarning(
+        engine::Format("CheckHotfixUpdate热更存储空间,剩余{0}||总共{1}", freeMegabytes, totalMegabytes));
 
     // The disk needs room only for the files that are still missing, not for the complete packages.
-    const float missing = offer->UpdateSize() / Kilobyte;
-    if (free <= missing)
+    const float downloadMegabytes = offer->UpdateSize() / KilobytesPerMegabyte;
+    if (freeMegabytes <= downloadMegabytes)
         AskForDiskSpace(offer);
     else if (DeviceInterface::Instance()->CheckNet() == engine::Reachability::LocalNetwork)
         Accept(offer);
@@ -122,17 +129,18 @@ void CheckHotfixUpdate::OnOffer(const Offer& offer) {
         ConfirmMobileData(offer);
 }
 
+/// Asks the user to free disk space for the update. If the user cancels, the application quits.
 void CheckHotfixUpdate::AskForDiskSpace(const Offer& offer) {
-    const float missing = offer->UpdateSize() / Kilobyte;
-    auto& window = m_question.Open(
-        FullDisk::StartTitle,
-        engine::Format(FullDisk::NoUpdate, engine::ToText(FreeMegabytes(), 2), engine::ToText(missing, 2)),
-        Question::Type::TwoChoosen, "取消", "下载");
+    const float downloadMegabytes = offer->UpdateSize() / KilobytesPerMegabyte;
+    auto& window = m_question.Open(FullDisk::StartTitle,
+                                   engine::Format(FullDisk::NoUpdate, engine::ToText(FreeMegabytes(), 2),
+                                                  engine::ToText(downloadMegabytes, 2)),
+                                   Question::Type::TwoChoosen, "取消", "下载");
 
     // Check again, since the user may have freed disk space while the window was open. If there still isn't
     // enough, the window stays open.
-    const auto onConfirm = [this, offer, missing] {
-        if (FreeMegabytes() > missing) Accept(offer);
+    const auto onConfirm = [this, offer, downloadMegabytes] {
+        if (FreeMegabytes() > downloadMegabytes) Accept(offer);
     };
     const auto onCancel = [this, offer] {
         // Copy the offer, because Close() destroys the window with this lambda.
@@ -144,8 +152,9 @@ void CheckHotfixUpdate::AskForDiskSpace(const Offer& offer) {
     window.onCancelClick() += {shared_from_this(), onCancel};
 }
 
+/// Asks whether to download the update over mobile data. If the user refuses, the application quits.
 void CheckHotfixUpdate::ConfirmMobileData(const Offer& offer) {
-    const std::string megabytes = engine::ToText(offer->UpdateSize() / Kilobyte, 2);
+    const std::string megabytes = engine::ToText(offer->UpdateSize() / KilobytesPerMegabyte, 2);
     const auto onAnswer = [this, offer](bool download) {
         if (download)
             Accept(offer);
@@ -163,26 +172,27 @@ void CheckHotfixUpdate::Accept(const Offer& offer) {
     // Copy the offer: it may belong to a lambda of the window that Close() destroys.
     const Offer accepted = offer;
     m_question.Close();
-    // Report that the user has accepted the download.
+    // Report that the update is accepted. CancelAndQuit() reports a refusal.
     Report::ReportEnterWorld({"00b001", "1"});
     accepted->StartUpdate();
 }
 
-void CheckHotfixUpdate::OnError(const Failure& failure) {
-    LoggerUtils::LogError("HotFix_OnError - " + failure->errorMessage);
+/// Asks the user whether to try again after an error. If not, the application quits.
+void CheckHotfixUpdate::OnError(const FailedUpdate& update) {
+    LoggerUtils::LogError("HotFix_OnError - " + update->errorMessage);
 
-    const auto onAnswer = [failure](bool tryAgain) {
+    const auto onAnswer = [update](bool tryAgain) {
         if (!tryAgain) {
-            ReportErrorAndQuit(failure->RetryTimes(), [failure] { failure->StopUpdate(); });
+            ReportErrorAndQuit(update->RetryTimes(), [update] { update->StopUpdate(); });
             return;
         }
 
-        failure->StartRetry();
+        update->StartRetry();
         // The update asks cloud control what to download, so it needs that connection.
         const auto cloud = ServiceManager::Get<ICloudControllerManager>();
         if (!cloud->IsStarted()) cloud->Reconnect();
     };
-    AskToTryAgain(m_question, failure->errorMessage, onAnswer);
+    AskToTryAgain(m_question, update->errorMessage, onAnswer);
 }
 
 std::shared_ptr<HotfixUpdateErrorWindow> HotfixUpdateErrorWindow::Create(int retryTimes) {

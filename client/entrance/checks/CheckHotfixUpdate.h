@@ -19,14 +19,15 @@ public:
 
 private:
     using Offer = std::shared_ptr<HotFix::UserChooseHotFixUpdate>;
-    using Failure = std::shared_ptr<HotFix::HotfixUpdateError>;
+    /// An update that has stopped at an error, and waits for the user's decision.
+    using FailedUpdate = std::shared_ptr<HotFix::HotfixUpdateError>;
 
     void Start();
     void OnOffer(const Offer& offer);
     void AskForDiskSpace(const Offer& offer);
     void ConfirmMobileData(const Offer& offer);
     void Accept(const Offer& offer);
-    void OnError(const Failure& failure);
+    void OnError(const FailedUpdate& update);
 
     std::shared_ptr<HotFix::Protocol::IHotFixManager> m_manager;
     Vask::Internal::UI::Question m_question;

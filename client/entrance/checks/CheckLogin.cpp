@@ -25,12 +25,12 @@ std::string MessageOf(const engine::Payload& data) {
 
 bool CheckLogin::IsRefusal(const std::string& failure) {
     try {
-        const auto facts = engine::JsonData::Parse(failure);
-        const int64_t status = facts.GetValue("status_code", int64_t{0});
-        // A response with a success status (2xx) is a refusal only if its message is a JSON object: the
-        // server sends most refusals like that.
+        const auto details = engine::JsonData::Parse(failure);
+        const int64_t status = details.GetValue("status_code", int64_t{0});
+        // The server sends most refusals with a success status (2xx). Other failures can have such a status,
+        // too, but only a refusal has a JSON object as its message.
         const bool isSuccessStatus = status / 100 == 2;
-        if (isSuccessStatus) return engine::JsonData::Parse(facts.GetValue("message", "")).IsObject();
+        if (isSuccessStatus) return engine::JsonData::Parse(details.GetValue("message", "")).IsObject();
         return RestApi::Protocol::IsPermanentError(status);
     } catch (const engine::JsonError&) {
         return false;
@@ -59,7 +59,8 @@ void CheckLogin::OnLoginEvent(EventType eventType, const engine::Payload& data) 
     LoggerUtils::Log("test login:" + engine::EnumName(eventType));
     switch (eventType) {
         case EventType::AnonymousLogin:
-            m_asVisitor = true;
+            // The user has chosen to enter without an account.
+            m_isVisitorSignIn = true;
             break;
         case EventType::OnLoginSucceed:
             OnSuccess();
@@ -76,6 +77,7 @@ void CheckLogin::OnSuccess() {
     RemoveListener();
     m_error.Close();
     m_isDone = true;
+    // Forget the messages about earlier failures.
     MetaEntrance::Instance()->errorTipsReal.clear();
     errorMessage.clear();
 }
@@ -87,12 +89,12 @@ void CheckLogin::OnFailure(const engine::Payload& data) {
 
     errorMessage = MessageOf(data);
 
-    // If the user tries again after a failed sign-in as a visitor, sign in as a visitor again. But if the
-    // server has refused the visitor, let the user choose how to sign in.
-    const bool wasVisitor = m_asVisitor;
-    m_asVisitor = false;
+    // A visitor who tries again stays a visitor, unless the server has refused that.
+    const bool wasVisitor = m_isVisitorSignIn;
+    m_isVisitorSignIn = false;
     const bool staysVisitor = wasVisitor && !IsRefusal(errorMessage);
     const auto tryAgain = [service = m_service, staysVisitor] {
+        // AnonymousLogin signs a visitor in at once. Login() lets the user choose how to sign in.
         if (staysVisitor)
             service->EventCenter().Send(EventType::AnonymousLogin);
         else
@@ -100,7 +102,7 @@ void CheckLogin::OnFailure(const engine::Payload& data) {
     };
 
     if (data.Empty())
-        m_error.OpenClosed(tryAgain);
+        m_error.ShowNotSignedIn(tryAgain);
     else
         m_error.Open(errorMessage, tryAgain);
     // `errorTipsReal` is the reason if the developers' sandbox couldn't be reached, otherwise empty.

@@ -33,7 +33,7 @@ private:
     std::shared_ptr<QEL::Login::ILoginService> m_service;
     LoginErrorWindow m_error;
     /// Whether the current sign-in is that of a visitor, who has no account.
-    bool m_asVisitor = false;
+    bool m_isVisitorSignIn = false;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -71,6 +71,7 @@ std::shared_ptr<CheckPackageUpdate> CheckPackageUpdate::Create() {
 
 CheckPackageUpdate::~CheckPackageUpdate() { CloseOffer(); }
 
+/// Asks the server for the newest version of the application.
 void CheckPackageUpdate::RequestVersion() {
     engine::JsonData body;
     body["device"] = DeviceInterface::Instance()->GetSystemModel();
@@ -83,7 +84,7 @@ void CheckPackageUpdate::RequestVersion() {
     // The caller may have dropped the check when the response arrives.
     const std::weak_ptr<CheckPackageUpdate> weak = weak_from_this();
     const auto onResponse = [weak](int64_t, const engine::HttpHeaders&, const std::string& response) {
-        if (const auto self = weak.lock()) self->OnAnswer(response);
+        if (const auto self = weak.lock()) self->OnVersionResponse(response);
     };
     const auto onFailure = [weak, request, url](int64_t, const std::string& message) {
         // "cuowu" is Chinese for error, "shuju" for data.
@@ -101,24 +102,28 @@ void CheckPackageUpdate::RequestVersion() {
                                                      onFailure, TimeoutSeconds, WithAccount));
 }
 
-void CheckPackageUpdate::OnAnswer(const std::string& answer) {
-    m_version->ParseJson(answer);
+/// Reads the server's response. Offers the newer version, or ends the check if there is none. If the response
+/// contains an error, the user isn't told, but HasFailed() returns true.
+void CheckPackageUpdate::OnVersionResponse(const std::string& response) {
+    m_version->ParseJson(response);
     m_failed = m_version->ErrorCode != 0;
     if (m_version->HasUpdate) {
         Offer();
     } else {
-        // Report that there is no newer version.
+        // Report that no newer version is offered. This is also the case if the response contains an error.
         Report::ReportEnterWorld({"003001", "0"});
         m_isDone = true;
     }
 }
 
+/// Asks the user whether to update the application.
 void CheckPackageUpdate::Offer() {
+    // The reports about the update contain this time.
     Report::beginTimeStamp = GlobalData::Instance().GetCurrentTime();
     const auto prefab =
         engine::Resources::Load<engine::Template>(MetaCore::AssetsCenter::GetAssetsPath("UI/UpdateWindow"));
-    m_offer = engine::Instantiate(prefab->Root());
-    VaskUI::Instance()->Open(m_offer.Get());
+    m_offerWindow = engine::Instantiate(prefab->Root());
+    VaskUI::Instance()->Open(m_offerWindow.Get());
 
     const auto onConfirm = [this] {
         ServiceManager::Get<ILoadingService>()->Open(
@@ -131,16 +136,16 @@ void CheckPackageUpdate::Offer() {
         m_isDone = true;
         CloseOffer();
     };
-    const auto window = m_offer->GetComponent<VersionWindow>();
+    const auto window = m_offerWindow->GetComponent<VersionWindow>();
     window->onConfirmClick += {shared_from_this(), onConfirm};
     window->onCancelClick += {shared_from_this(), onCancel};
     window->InitWindow(*m_version);
 }
 
 void CheckPackageUpdate::CloseOffer() {
-    if (!m_offer) return;
-    if (const auto root = VaskUI::Instance()) root->Close(m_offer.Get());
-    m_offer->Destroy();
+    if (!m_offerWindow) return;
+    if (const auto root = VaskUI::Instance()) root->Close(m_offerWindow.Get());
+    m_offerWindow->Destroy();
 }
 
 std::string CheckPackageUpdate::FileNameOf(const std::string& url) {
@@ -152,10 +157,12 @@ std::string CheckPackageUpdate::FileNameOf(const std::string& url) {
     return name;
 }
 
+/// Downloads the new version and shows the progress. If that fails, asks the user whether to try again.
 engine::Task<> CheckPackageUpdate::Download(std::shared_ptr<CheckPackageUpdate> self) {
     const auto loading = ServiceManager::Get<ILoadingService>();
     std::string package;
     try {
+        // Store the task before awaiting it, because of the fault in g++ 12 that engine::Task describes.
         engine::Task<std::string> download = DownloadPackage(self->m_version, loading);
         package = co_await std::move(download);
     } catch (const std::exception& error) {
@@ -166,7 +173,8 @@ engine::Task<> CheckPackageUpdate::Download(std::shared_ptr<CheckPackageUpdate> 
 
     loading->Refresh(1);
     loading->Close();
-    // The check doesn't end here, because the caller has to install the package.
+    // Don't set `m_isDone`: the check never ends after a download, because the caller has to install the
+    // package.
     self->m_package = package;
 }
 

@@ -31,14 +31,15 @@ public:
 
 private:
     void RequestVersion();
-    void OnAnswer(const std::string& answer);
+    void OnVersionResponse(const std::string& response);
     void Offer();
     void CloseOffer();
     static engine::Task<> Download(std::shared_ptr<CheckPackageUpdate> self);
     void AskToTryAgain();
 
     std::shared_ptr<Config::Define::VersionData> m_version = std::make_shared<Config::Define::VersionData>();
-    engine::Ref<engine::SceneObject> m_offer;
+    /// The window that offers the newer version; null if it's closed.
+    engine::Ref<engine::SceneObject> m_offerWindow;
     Vask::Internal::UI::Question m_question;
     std::string m_package;
     bool m_failed = false;

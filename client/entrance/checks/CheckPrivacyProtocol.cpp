@@ -26,6 +26,7 @@ CheckPrivacyProtocol::~CheckPrivacyProtocol() {
     window.Destroy();
 }
 
+/// Asks the user to accept the terms and the privacy policy.
 void CheckPrivacyProtocol::Ask() {
     const auto prefab = engine::Resources::Load<engine::Template>(
         MetaCore::AssetsCenter::GetAssetsPath("UI/PrivacyProtection"));
@@ -36,6 +37,7 @@ void CheckPrivacyProtocol::Ask() {
     m_window->onDisagreeClick() += {shared_from_this(), [this] { AskAgain(); }};
 }
 
+/// Called when the user has refused. If the user refuses again, the application quits.
 void CheckPrivacyProtocol::AskAgain() {
     const Lang& lang = Lang::Instance();
     auto& window =

@@ -17,7 +17,7 @@ using Type = Vask::Internal::UI::Question::Type;
 /// Details of a failed login.
 struct LoginErrorWindow::Failure {
     /// Values of `detail` for a banned account.
-    static constexpr int32_t Blocked = 20057, BlockedForATime = 20073;
+    static constexpr int32_t BannedForever = 20057, BannedForATime = 20073;
 
     /// Returns null if `text` isn't the JSON text of a failed login.
     static std::optional<Failure> Read(const std::string& text) {
@@ -27,8 +27,9 @@ struct LoginErrorWindow::Failure {
             return std::nullopt;
         }
     }
-    bool IsBan() const { return detail == Blocked || detail == BlockedForATime; }
+    bool IsBan() const { return detail == BannedForever || detail == BannedForATime; }
 
+    /// `code` and `detail`: error codes of the failure. `serverCode`: error code in the server's response.
     int32_t code = 1001, detail = 1003, serverCode = 0;
     std::string message;
     /// Text for the user about a ban.
@@ -37,6 +38,7 @@ struct LoginErrorWindow::Failure {
     int64_t banTime = 0;
 
 private:
+    /// Throws a JsonError if `text` or the message in it isn't JSON.
     explicit Failure(const std::string& text) {
         const JsonData json = JsonData::Parse(text);
         code = json.GetValue("errorCode", code);
@@ -44,7 +46,8 @@ private:
         message = json.GetValue("message", "登录失败");
         if (message.empty()) return;
 
-        // The message is the server's response, which is JSON, too.
+        // The message is the server's response, which is JSON, too. The default text above isn't, so Parse()
+        // throws, and the window shows a general text.
         const JsonData response = JsonData::Parse(message);
         serverCode = response.GetValue("error_code", 0);
         if (const JsonData* data = response.GetValue("data")) {
@@ -66,7 +69,7 @@ void LoginErrorWindow::Open(const std::string& failure, Action tryAgain) {
         return;
     }
 
-    // The server no longer accepts the account's sign-in.
+    // The server no longer accepts the account's sign-in, so the user has to sign in anew.
     constexpr int32_t LoginInvalid = -5;
     if (details->serverCode == LoginInvalid)
         APPFramework::ServiceManager::Get<QEL::Login::ILoginService>()->Logout();
@@ -74,18 +77,18 @@ void LoginErrorWindow::Open(const std::string& failure, Action tryAgain) {
          std::move(tryAgain));
 }
 
-/// Tells users who have closed the login window that they aren't signed in.
-void LoginErrorWindow::OpenClosed(Action tryAgain) { Show("您还没有登录。", std::move(tryAgain)); }
+void LoginErrorWindow::ShowNotSignedIn(Action tryAgain) { Show("您还没有登录。", std::move(tryAgain)); }
 
-bool LoginErrorWindow::OpenBlocked(const std::string& failure, Action tryAgain) {
+bool LoginErrorWindow::ShowIfBanned(const std::string& failure, Action tryAgain) {
     const std::optional<Failure> details = Failure::Read(failure);
     if (!details || !details->IsBan()) return false;
     ShowBan(*details, std::move(tryAgain));
     return true;
 }
 
+/// Tells the user that the account is banned. If the ban ends some day, the user can try again after that.
 void LoginErrorWindow::ShowBan(const Failure& ban, Action tryAgain) {
-    const bool isForever = ban.detail == Failure::Blocked;
+    const bool isForever = ban.detail == Failure::BannedForever;
     auto& window = m_window.Open(Lang::Instance().FormatString("error_prompt"), ban.hint, Type::NoneChoosen,
                                  "", Lang::Instance().FormatString("retry"));
     window.remainTimeTxt->Owner().SetActive(!isForever);
@@ -100,7 +103,7 @@ void LoginErrorWindow::ShowBan(const Failure& ban, Action tryAgain) {
         if (action) action();
     };
     window.onConfirmClick() += {&window, onConfirm};
-    m_ban = APPFramework::Utility::App::Instance()->StartTask(WaitForBanEnd(&window));
+    m_banEndTask = APPFramework::Utility::App::Instance()->StartTask(WaitForBanEnd(&window));
 }
 
 /// Shows the confirm button when the window's timer has reached 0.
@@ -109,6 +112,7 @@ engine::Task<> LoginErrorWindow::WaitForBanEnd(engine::Ref<Vask::Internal::UI::Q
     if (window) window->confirmBtn->Owner().SetActive(true);
 }
 
+/// Opens the window with `text` and a button to try again.
 void LoginErrorWindow::Show(const std::string& text, Action tryAgain) {
     // The window has only one button, so the answer is always the same.
     const auto onAnswer = [tryAgain = std::move(tryAgain)](bool) {
@@ -119,7 +123,7 @@ void LoginErrorWindow::Show(const std::string& text, Action tryAgain) {
 }
 
 void LoginErrorWindow::Close() {
-    m_ban.Stop();
+    m_banEndTask.Stop();
     m_window.Close();
 }
 

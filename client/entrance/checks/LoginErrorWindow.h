@@ -14,29 +14,29 @@ class LoginErrorWindow {
 public:
     using Action = std::function<void()>;
 
-    ~LoginErrorWindow() { m_ban.Stop(); }
+    ~LoginErrorWindow() { m_banEndTask.Stop(); }
 
     /// Opens the window. `failure` is the JSON text of a failed login; any other text is shown as a network
     /// error. If the server no longer accepts the account's sign-in, signs the account out first.
     void Open(const std::string& failure, Action tryAgain);
     /// Opens the window with the message that the user isn't signed in. For users who have closed the login
     /// window.
-    void OpenClosed(Action tryAgain);
+    void ShowNotSignedIn(Action tryAgain);
     /// Opens the window only if the account is banned, forever or for some time. Returns false for any other
     /// failure.
-    bool OpenBlocked(const std::string& failure, Action tryAgain);
+    bool ShowIfBanned(const std::string& failure, Action tryAgain);
     void Close();
 
 private:
     struct Failure;
 
-    /// Tells the user that the account is banned.
     void ShowBan(const Failure& ban, Action tryAgain);
     void Show(const std::string& text, Action tryAgain);
     static engine::Task<> WaitForBanEnd(engine::Ref<Vask::Internal::UI::Question::Window> window);
 
     Vask::Internal::UI::Question m_window;
-    engine::TaskHandle m_ban;
+    /// The running WaitForBanEnd().
+    engine::TaskHandle m_banEndTask;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -8,6 +8,8 @@ namespace Telvo::Zuzi::QEL::MetaEntrance {
 
 namespace {
 
+/// Waits until the report has been sent, but at most one second. Then calls `onQuit` and quits the
+/// application.
 engine::Task<> QuitAfterReport(std::function<void()> onQuit) {
     co_await MetaCore::Report::WaitUntilSent();
     if (onQuit) onQuit();
@@ -16,9 +18,9 @@ engine::Task<> QuitAfterReport(std::function<void()> onQuit) {
 
 }  // namespace
 
-void ReportAndQuit(const std::vector<std::string>& report, std::function<void()> quit) {
+void ReportAndQuit(const std::vector<std::string>& report, std::function<void()> onQuit) {
     MetaCore::Report::ReportEnterWorld(report);
-    APPFramework::Utility::App::Instance()->StartTask(QuitAfterReport(std::move(quit)));
+    APPFramework::Utility::App::Instance()->StartTask(QuitAfterReport(std::move(onQuit)));
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaEntrance

@@ -30,6 +30,7 @@ std::string LogAndDescribe(const std::exception& error) {
 /// Tells the user about the problem. Returns whether to try again; false if the window can't be opened.
 engine::Task<bool> AskAfterFailure(std::string problem) {
     try {
+        // Store the task before awaiting it, because of the fault in g++ 12 that engine::Task describes.
         engine::Task<bool> question = Question::Ask(
             "启动失败", problem, Lang::Instance().FormatString("settings_exitApplication"), RetryText());
         const bool triesAgain = co_await std::move(question);
@@ -72,7 +73,7 @@ engine::Task<bool> AskForDiskSpace() {
         engine::Task<bool> question =
             Question::Ask(FullDisk::StartTitle, FullDisk::NothingKept, "继续", RetryText());
         const bool checksAgain = co_await std::move(question);
-        // Otherwise, the user has pressed the button to continue without free space.
+        // The other button, "继续", means "continue", although the disk is still full.
         if (!checksAgain) co_return true;
     }
     co_return false;

@@ -61,7 +61,7 @@ void BeginnerGuideMobile::OnCreated() {
     bind(NolloButton, &BeginnerGuideMobile::OnNolloAwake);
     bind(CloseButton, &BeginnerGuideMobile::OnClickCloseGuideBtn);
     UseGuideJoystick();
-    SetBaseline();
+    ResetMoves();
 
     // Greet the user. The first lesson follows after the greeting.
     Find(Voice).GetComponent<MetaCore::AudioTTS>()->Play("mobile_guide_step_1");
@@ -85,6 +85,7 @@ void BeginnerGuideMobile::UseGuideJoystick() {
     if (!m_controller) {
         m_controller = rig->Owner().AddComponent<PlayerJoystickController>();
         m_ownsController = true;
+        // Let scripts know the new controller.
         engine::MessageBus::Get().Post(GuideMessages::InitCompatibilityPlayerJoystickController);
     }
 
@@ -93,6 +94,7 @@ void BeginnerGuideMobile::UseGuideJoystick() {
     m_controller->moveJoystick = moveJoystick;
 }
 
+/// Hides the guide's joystick, and gives the player's controller its former one.
 void BeginnerGuideMobile::RestoreJoystick() {
     if (moveJoystick) moveJoystick->Owner().SetActive(false);
 
@@ -103,6 +105,7 @@ void BeginnerGuideMobile::RestoreJoystick() {
 
 // ---- Lessons
 
+/// Shows the guide's texts and its joystick, which are hidden during the greeting.
 void BeginnerGuideMobile::ShowGuidePart() {
     Find(GuidePart).SetActive(true);
     ShowLesson();
@@ -125,12 +128,13 @@ void BeginnerGuideMobile::ShowLesson() {
 
     engine::SceneObject& hand = Find(Hand);
     hand.SetActive(lesson.gesture != nullptr);
-    // In the lessons about looking around, the animated hand is at another place. Compare with >=, not ==:
-    // the user may have passed WalkedSideways during the greeting, when no lessons are shown.
+    // In both lessons about looking around, the animated hand is at another place. Move it in the second one,
+    // too: the user may have completed the first one during the greeting, when no lessons are shown.
     if (m_state >= WalkedSideways) hand.Transform().SetPosition(Find(HandAtLook).Transform().Position());
     if (lesson.gesture) hand.GetComponent<engine::Animator>()->Play(lesson.gesture);
 }
 
+/// Begins the last lesson, in which the user has to call the assistant.
 void BeginnerGuideMobile::ShowAssistant() {
     // The user may have done all lessons during the greeting, before the delayed call of ShowGuidePart().
     m_firstLessonDelay.Stop();
@@ -142,6 +146,7 @@ void BeginnerGuideMobile::ShowAssistant() {
     engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowMainUI, /*show=*/true);
 }
 
+/// Checks whether the user has completed the current lesson, and begins the next one.
 void BeginnerGuideMobile::OnFrame() {
     TrackMoves();
     // While the progress bar is still moving after a lesson, the next one hasn't begun.
@@ -155,7 +160,7 @@ void BeginnerGuideMobile::OnFrame() {
 
     const auto onProgressShown = [this] {
         m_isBarMoving = false;
-        SetBaseline();
+        ResetMoves();
         if (m_state == Tilted) ShowAssistant();
     };
     // Each completed lesson adds `offset` percent.
@@ -177,6 +182,7 @@ engine::Transform& BeginnerGuideMobile::CameraTransform() const {
     return m_controller->GetComponent<MetaCore::PlayerThirdCamera>()->thirdCamera->Transform();
 }
 
+/// Adds the user's movements since the last frame to `m_walked` and `m_tilted`.
 void BeginnerGuideMobile::TrackMoves() {
     const Vector3 position = Player::Instance()->Transform().Position();
     const Vector3 step = position - m_lastPosition;
@@ -192,7 +198,8 @@ void BeginnerGuideMobile::TrackMoves() {
     m_lastTilt = tilt;
 }
 
-void BeginnerGuideMobile::SetBaseline() {
+/// Starts counting the user's movements anew, for the next lesson.
+void BeginnerGuideMobile::ResetMoves() {
     m_lastPosition = Player::Instance()->Transform().Position();
     m_walked = {};
     m_initialAngles = CameraTransform().Euler();
@@ -201,7 +208,8 @@ void BeginnerGuideMobile::SetBaseline() {
 }
 
 bool BeginnerGuideMobile::IsLessonDone() const {
-    // `m_state` says what the user has already done, so each case checks the movement that comes next.
+    // `m_state` says what the user has already done, so each case checks the movement that comes next. Angles
+    // are from 0 to 360 degrees, so a small turn past 0 counts as a large one.
     switch (m_state) {
         case Nothing:
             return std::abs(m_walked.y) > WalkMetres;
@@ -216,25 +224,29 @@ bool BeginnerGuideMobile::IsLessonDone() const {
 
 // ---- End of the guide
 
+/// Called when the user presses the assistant's button.
 void BeginnerGuideMobile::OnNolloAwake() {
-    if (!m_ended) CallAssistant();
+    if (!m_ended) ShowTipAndEnd();
 }
 
 void BeginnerGuideMobile::OnClickCloseGuideBtn() {
     if (m_ended) return;
 
-    // Show the text about the assistant, then end the guide as if the user had called the assistant.
+    // Show the text about the assistant, then end the guide as if the user had pressed the assistant's
+    // button.
     m_state = Closed;
     Write(Find(Title), Lessons[Tilted].title);
     Write(Find(Content), Lessons[Tilted].content);
     Find(Hand).SetActive(false);
     m_firstLessonDelay.Stop();
-    CallAssistant();
+    ShowTipAndEnd();
 }
 
-void BeginnerGuideMobile::CallAssistant() {
+/// Has a tip about the assistant shown, fills the progress bar, and then ends the guide.
+void BeginnerGuideMobile::ShowTipAndEnd() {
     m_ended = true;
     Find(Voice).GetComponent<MetaCore::AudioTTS>()->Stop();
+    // Despite its name, this message only makes the session module show a tip about the assistant, Nollo.
     engine::MessageBus::Get().Post(GuideMessages::StartNolloVoiceCheck);
     constexpr float Complete = 1;
     AnimateProgress(Complete, [this] { End(); });
@@ -243,6 +255,8 @@ void BeginnerGuideMobile::CallAssistant() {
 void BeginnerGuideMobile::End() {
     Find(GuidePart).SetActive(false);
     Find(NolloButton).SetActive(false);
+    // Hand over the hint that stays on the screen after the guide. The message's handler has to move it out
+    // of the guide's window, which is destroyed.
     engine::MessageBus::Get().Post(GuideMessages::BeginnerGuideShowBubleTip, &Find(Bubble));
     Find(Mask).SetActive(false);
 

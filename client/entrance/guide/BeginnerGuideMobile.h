@@ -56,25 +56,21 @@ private:
     void ShowLesson();
     void ShowAssistant();
 
-    /// Returns the transform of the player's camera.
     engine::Transform& CameraTransform() const;
-    /// Adds the user's last movements to m_walked and m_tilted. Called in every frame.
     void TrackMoves();
-    /// Starts counting the user's movements anew, for the next lesson.
-    void SetBaseline();
+    void ResetMoves();
     bool IsLessonDone() const;
     void AnimateProgress(float amount, std::function<void()> then);
 
     void OnNolloAwake();
     void OnClickCloseGuideBtn();
-    /// Calls the assistant, and ends the guide when the progress bar is full.
-    void CallAssistant();
+    void ShowTipAndEnd();
     void End();
 
     int m_state = Nothing;
     /// Whether the progress bar is moving. Until it stops, no lesson can be completed.
     bool m_isBarMoving = false;
-    /// Whether the user has called the assistant or closed the guide.
+    /// Whether the user has pressed the assistant's button or closed the guide.
     bool m_ended = false;
     /// How far the user has walked in the current lesson, in metres: x to the right, y forward, as seen by
     /// the camera.

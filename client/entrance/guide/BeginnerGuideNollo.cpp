@@ -15,48 +15,51 @@ void BeginnerGuideNollo::OnCreated() {
     const auto bind = [this](Part button, void (BeginnerGuideNollo::*action)()) {
         MetaCore::Utils::Get(button, this)->GetComponent<engine::ui::Button>()->onClick += {this, action};
     };
-    bind(OpenPermissionButton, &BeginnerGuideNollo::PermitAndRet2Guide);
+    bind(GrantPermissionButton, &BeginnerGuideNollo::PermitAndRet2Guide);
     bind(AskForPermissionButton, &BeginnerGuideNollo::AskForPermission);
     bind(ConfirmButton, &BeginnerGuideNollo::simpleClose);
     bind(CancelAndCloseButton, &BeginnerGuideNollo::simpleClose);
     bind(PermitAndCloseButton, &BeginnerGuideNollo::permitClose);
 }
 
+/// Shows the tips about the voice assistant. If the client may not use the microphone yet, shows a hint about
+/// that instead.
 void BeginnerGuideNollo::OnStarted() {
-    Show(NolloParts, true);
-    Show(AskPermissionParts, false);
+    Show(AssistantPanel, true);
+    Show(PermissionPanel, false);
 
     const bool hasPermission =
         DeviceInterface::Instance()->HasUserAuthorizedPermission(PermissionType::Microphone);
-    showInnerWindowExclusive(hasPermission ? GuideTips : Permission);
+    showInnerWindowExclusive(hasPermission ? GuideTips : PermissionHint);
+    // Despite its name, this message only makes the session module show a tip about the assistant, Nollo.
     if (hasPermission) engine::MessageBus::Get().Post(GuideMessages::StartNolloVoiceCheck);
 }
 
 void BeginnerGuideNollo::Show(Part part, bool shown) { MetaCore::Utils::Get(part, this)->SetActive(shown); }
 
-/// Shows one of the two parts GuideTips and Permission, and hides the other.
+/// Shows one of the two parts GuideTips and PermissionHint, and hides the other.
 void BeginnerGuideNollo::showInnerWindowExclusive(Part part) {
     Show(GuideTips, part == GuideTips);
-    Show(Permission, part == Permission);
+    Show(PermissionHint, part == PermissionHint);
 }
 
-/// Hides the guide, and shows the parts that ask for access to the microphone.
+/// Hides the panel about the assistant, and shows the one that asks for access to the microphone.
 void BeginnerGuideNollo::AskForPermission() {
-    Show(NolloParts, false);
-    Show(AskPermissionParts, true);
+    Show(AssistantPanel, false);
+    Show(PermissionPanel, true);
 }
 
-/// Asks for access to the microphone if needed, starts the voice check, and shows the tips.
+/// Asks for access to the microphone if needed, and shows the tips about the assistant.
 void BeginnerGuideNollo::PermitAndRet2Guide() {
     DeviceInterface& device = *DeviceInterface::Instance();
     if (!device.HasUserAuthorizedPermission(PermissionType::Microphone))
         device.RequestPemission({PermissionType::Microphone});
-    // Don't wait for the user's answer to the permission request: the voice check reports a missing
-    // microphone by itself.
+    // Despite its name, this message only makes the session module show a tip. That doesn't need the
+    // microphone, so don't wait for the user's answer to the permission request.
     engine::MessageBus::Get().Post(GuideMessages::StartNolloVoiceCheck);
 
-    Show(NolloParts, true);
-    Show(AskPermissionParts, false);
+    Show(AssistantPanel, true);
+    Show(PermissionPanel, false);
     showInnerWindowExclusive(GuideTips);
 }
 

@@ -23,12 +23,12 @@ private:
     /// Indices of the page's parts in ExtralDatas, a list of objects from the page's template file.
     enum Part {
         GuideTips,
-        Permission,
+        PermissionHint,
         AskForPermissionButton,
-        OpenPermissionButton,
+        GrantPermissionButton,
         ConfirmButton,
-        NolloParts,
-        AskPermissionParts,
+        AssistantPanel,
+        PermissionPanel,
         PermitAndCloseButton,
         CancelAndCloseButton
     };

@@ -24,7 +24,7 @@ namespace {
 
 constexpr const char* StatusBar = "StatusBar/TopRight";
 /// `ButtonDelay`: seconds until the button of a new page appears. `SettingsDelay`: seconds from the end of
-/// the guide until the settings appear.
+/// the guide until the menu with the settings appears.
 constexpr double ButtonDelay = 2, SettingsDelay = 0.5;
 /// Index of the assistant's button in ExtralDatas, a list of objects from the guide's template file.
 constexpr int NolloButton = 3;
@@ -40,22 +40,22 @@ constexpr struct {
              {0, "WASDGuide", "WASDGuide/NextButton", "pc_guide_step_2"},
              {2, "NolloGuide", "NolloGuide/NextButton", "pc_guide_step_3"}};
 
-/// Adds the settings to the buttons at the top right of the screen, unless they are there already. Isn't a
-/// member of the guide, which may be destroyed before this runs.
-void AddSettingsButton() {
+/// Shows the menu with the settings at the top right of the screen, unless it's there already. Isn't a member
+/// of the guide, which may be destroyed before this runs.
+void ShowSettingsMenu() {
     const auto bar = engine::Scenes::Get().Find(StatusBar);
     if (!bar || bar->Find("SettingsPart")) return;
 
     const auto onLoaded = [bar = engine::Ref<SceneObject>(bar)](const auto& load) {
-        const engine::Ref<SceneObject> settings = load->Result();
-        if (!settings) return;
-        // The bar may have been destroyed while the settings were loading.
+        const engine::Ref<SceneObject> menu = load->Result();
+        if (!menu) return;
+        // The bar may have been destroyed while the menu was loading.
         if (!bar) {
-            settings->Destroy();
+            menu->Destroy();
             return;
         }
-        settings->SetParent(bar.Get(), /*keepWorld=*/false);
-        settings->Transform().SetLocalPosition({});
+        menu->SetParent(bar.Get(), /*keepWorld=*/false);
+        menu->Transform().SetLocalPosition({});
     };
     Utils::LoadPrefab(AssetsCenter::GetAssetsPath("UI/SettingsPart.prefab"), onLoaded);
 }
@@ -75,11 +75,12 @@ void BeginnerGuidePC::OnCreated() {
     BindButtons();
     BlockPlayerControls();
     for (const PageName page : {Move, Look, Nollo}) InstanceProgressBar(page);
-    SwitchUITopRightButtons(false);
+    // OnDestroyed() makes these buttons clickable again.
+    SwitchUITopRightButtons(/*clickable=*/false);
 
-    constexpr bool Immediately = true;
+    // End the guide when the user presses the key for the settings.
     engine::MessageBus::Get().Subscribe(GuideMessages::ShortcutKey_Setting,
-                                        {this, &BeginnerGuidePC::HidePanel}, Immediately);
+                                        {this, &BeginnerGuidePC::HidePanel}, engine::Immediately);
 
     showContentExclusive(VoiceTip);
     m_voice->Play(Pages[VoiceTip].prompt);
@@ -87,8 +88,8 @@ void BeginnerGuidePC::OnCreated() {
     Complete(partActivated::VOICETIP, *m_pages[VoiceTip].next);
 }
 
+/// Finds the pages, buttons and pictures in the guide's template, and hides the buttons for the next page.
 void BeginnerGuidePC::FindParts() {
-    // The buttons that lead to the next page are hidden at first.
     for (const PageName page : {VoiceTip, Look, Move, Nollo}) {
         m_pages[page].part = Utils::Get(Pages[page].part, this);
         m_pages[page].next = m_pages[page].part->Find(Pages[page].next)->GetComponent<Button>();
@@ -105,6 +106,7 @@ void BeginnerGuidePC::FindParts() {
         const std::string key = std::string("WASDGuide/WASD/") + "WASD"[i];
         m_keys[i] = findPicture(Move, key + "KeyActivated", key + "KeyNoneActivated");
     }
+    // The assistant is called Nollo. Despite the names in the template, its key is U.
     m_assistantKey = findPicture(Nollo, "NolloGuide/QKeyActivated", "NolloGuide/QKeyNoneActivated");
     m_rightButton = findPicture(Look, "MouseGuide/MouseRightBtnGuide/MouseRightBtnHighlight");
     m_wheel = findPicture(Look, "MouseGuide/MouseScrollBtnGuide/MouseScrollBtnHighlight");
@@ -115,7 +117,8 @@ void BeginnerGuidePC::FindParts() {
 }
 
 void BeginnerGuidePC::BindButtons() {
-    // Complete() makes these buttons interactable when the user has done what the page teaches.
+    // The buttons for the next page. Complete() makes them interactable when the user has done what the page
+    // teaches.
     for (const PageName page : {VoiceTip, Look, Move}) {
         const auto openNextPage = [this, next = PageName(page + 1)] {
             PlayPrompt(Pages[next].prompt);
@@ -127,21 +130,24 @@ void BeginnerGuidePC::BindButtons() {
     // The button for zooming stays hidden, and has no action.
     m_zoomNext->SetInteractable(false);
 
-    // On the last page, the button calls the assistant.
+    // On the last page, two buttons end the guide and open the assistant's window.
     m_pages[Nollo].next->onClick += {this, &BeginnerGuidePC::EndWithAssistant};
     m_assistantButton->onClick += {this, &BeginnerGuidePC::CallAssistant};
 
+    // The user can close the guide on each page. Despite its name, onNolloAwake() only ends the guide.
     for (const PageName page : {VoiceTip, Look, Move, Nollo}) {
         const auto card = m_pages[page].part->Find(Pages[page].card);
         card->Find("CloseButton")->GetComponent<Button>()->onClick += {this, &BeginnerGuidePC::onNolloAwake};
     }
 }
 
+/// Prevents the user from looking around and walking, until a page allows it.
 void BeginnerGuidePC::BlockPlayerControls() {
-    SceneObject& rig = APPFramework::InputSDK::Player::Instance()->Owner();
-    m_controller = rig.GetComponent<PlayerJoystickController>();
+    SceneObject& player = APPFramework::InputSDK::Player::Instance()->Owner();
+    m_controller = player.GetComponent<PlayerJoystickController>();
     if (!m_controller) {
-        m_controller = rig.AddComponent<PlayerJoystickController>();
+        m_controller = player.AddComponent<PlayerJoystickController>();
+        // Tell scripts that the player has a controller now.
         engine::MessageBus::Get().Post(GuideMessages::InitCompatibilityPlayerJoystickController);
     }
 
@@ -152,6 +158,7 @@ void BeginnerGuidePC::BlockPlayerControls() {
                                                    engine::ToText(m_controller->opSet.size()));
 }
 
+/// Lets the user click the buttons at the top right of the screen, or prevents it while the guide is open.
 void BeginnerGuidePC::SwitchUITopRightButtons(bool clickable) {
     if (!clickable) {
         // Store which images can be clicked now, because only these are switched on again later.
@@ -169,8 +176,9 @@ void BeginnerGuidePC::SwitchUITopRightButtons(bool clickable) {
 }
 
 void BeginnerGuidePC::OnDestroyed() {
-    SwitchUITopRightButtons(true);
+    SwitchUITopRightButtons(/*clickable=*/true);
     if (!m_controller) return;
+    // Allow again what a PlayerJoystickController allows by default. Zooming isn't part of that.
     Allow(Operation::MOVE, true);
     Allow(Operation::LOOK, true);
     Allow(Operation::ZOOM, false);
@@ -178,6 +186,7 @@ void BeginnerGuidePC::OnDestroyed() {
 
 // ---- Progress
 
+/// Adds a progress bar to this page. The bars of all pages show the progress of the whole guide.
 void BeginnerGuidePC::InstanceProgressBar(PageName page) {
     const auto onLoaded = [this, guide = engine::Ref<BeginnerGuidePC>(this), page](const auto& load) {
         const engine::Ref<SceneObject> bar = load->Result();
@@ -188,12 +197,14 @@ void BeginnerGuidePC::InstanceProgressBar(PageName page) {
             return;
         }
 
-        // Put the bar into the top left corner of the page's card.
-        bar->SetParent(&m_pages[page].part->Child(0), /*keepWorld=*/false);
+        // Put the bar into the top left corner of the page's card. Its size can be 0, because its pictures
+        // have sizes of their own.
+        SceneObject& card = m_pages[page].part->Child(0);
+        bar->SetParent(&card, /*keepWorld=*/false);
         using Edge = engine::RectangleTransform::Edge;
         engine::RectangleTransform& rectangle = *engine::RectangleTransform::Of(*bar);
-        rectangle.SetInset(Edge::Top, 0, 0);
-        rectangle.SetInset(Edge::Left, 0, 0);
+        rectangle.SetInset(Edge::Top, /*inset=*/0, /*size=*/0);
+        rectangle.SetInset(Edge::Left, /*inset=*/0, /*size=*/0);
         rectangle.SetLocalScale(engine::Vector3::One());
 
         m_pages[page].progressBar = bar;
@@ -203,6 +214,7 @@ void BeginnerGuidePC::InstanceProgressBar(PageName page) {
     Utils::LoadPrefab(AssetsCenter::GetAssetsPath("UI/ProgressBar.prefab"), onLoaded);
 }
 
+/// Shows the progress of the guide, from 0 to 1, on all pages.
 void BeginnerGuidePC::ShowProgress(float progress) {
     // Index of the bar's filled part among its children.
     constexpr size_t FilledPart = 1;
@@ -215,6 +227,7 @@ void BeginnerGuidePC::ShowProgress(float progress) {
 
 // ---- Pages
 
+/// Shows this page and hides the others. The button for the next page appears after a moment.
 void BeginnerGuidePC::showContentExclusive(PageName page) {
     m_page = page;
     for (const PageName other : {VoiceTip, Look, Move, Nollo}) m_pages[other].part->SetActive(other == page);
@@ -232,6 +245,7 @@ void BeginnerGuidePC::PlayPrompt(const char* prompt) {
     m_voice->Play(prompt);
 }
 
+/// Allows the player a kind of movement, or forbids it.
 void BeginnerGuidePC::Allow(Operation operation, bool allowed) {
     if (allowed)
         m_controller->opSet.insert(operation);
@@ -239,6 +253,7 @@ void BeginnerGuidePC::Allow(Operation operation, bool allowed) {
         m_controller->opSet.erase(operation);
 }
 
+/// Notes that the user has done what this part teaches, and enables the button `next`.
 void BeginnerGuidePC::Complete(partActivated part, Button& next) {
     m_completedParts.insert(part);
     next.SetInteractable(true);
@@ -276,8 +291,9 @@ void BeginnerGuidePC::OnEnterKey() {
         showContentExclusive(PageName(m_page + 1));
 }
 
+/// Checks whether the user looks around or zooms with the mouse.
 void BeginnerGuidePC::_listenMouse() {
-    constexpr float ProgressAfterLook = 0.4f;
+    constexpr float ProgressAfterLook = 0.4f;  // of the whole guide
     constexpr int RightButton = 1;
     // Only the first of the two counts, looking around or zooming. The template may hide the part about
     // zooming.
@@ -292,15 +308,18 @@ void BeginnerGuidePC::_listenMouse() {
         m_wheel.Highlight();
         Complete(partActivated::ZOOM, *m_zoomNext);
         ShowProgress(ProgressAfterLook);
+        // Unlike looking around, zooming isn't allowed from the start of the page on.
         Allow(Operation::ZOOM, true);
     }
 }
 
+/// Checks whether the user presses the keys for walking.
 void BeginnerGuidePC::_listenWASD() {
-    constexpr float ProgressPerKey = 0.1f;
+    constexpr float ProgressPerKey = 0.1f;  // of the whole guide
     // If several keys are held, only the first one in the order W, A, S, D counts.
     for (size_t i = 0; i < std::size(m_keys); ++i) {
         if (!Input::Get().KeyHeld(KeyCode("wasd"[i]))) continue;
+        // This key has been counted already.
         if (m_keys[i].IsOn()) return;
         m_keys[i].Highlight();
         // `m_barScale.x` is the progress so far.
@@ -312,6 +331,7 @@ void BeginnerGuidePC::_listenWASD() {
     if (hasPressedAll) Complete(partActivated::MOVE, *m_pages[Move].next);
 }
 
+/// Checks whether the user presses U, the assistant's key.
 void BeginnerGuidePC::_listenU() {
     if (!Input::Get().KeyHeld(KeyCode('u'))) return;
     m_assistantKey.Highlight();
@@ -323,6 +343,8 @@ void BeginnerGuidePC::_listenU() {
 /// Opens the window of the voice assistant, which is called Nollo.
 void BeginnerGuidePC::WakeUpNollo() { engine::MessageBus::Get().Post(GuideMessages::OpenVoiceCheckWindow); }
 
+/// Completes the last page, opens the assistant's window and ends the guide. Called when the user presses the
+/// assistant's button or key.
 void BeginnerGuidePC::CallAssistant() {
     if (m_ended) return;
     Complete(partActivated::NOLLO, *m_pages[Nollo].next);
@@ -330,18 +352,21 @@ void BeginnerGuidePC::CallAssistant() {
     EndWithAssistant();
 }
 
+/// Opens the assistant's window and ends the guide.
 void BeginnerGuidePC::EndWithAssistant() {
     WakeUpNollo();
     onNolloAwake();
 }
 
-/// Ends the guide, whether the user has called the assistant or closed the guide.
+/// Ends the guide. Despite its name, this is also called when the user closes the guide without the
+/// assistant.
 void BeginnerGuidePC::onNolloAwake() {
     if (m_ended) return;
     m_ended = true;
 
     m_voice->Stop();
-    Utils::InvokeDelay(SettingsDelay, [] { AddSettingsButton(); });
+    // After the guide, the menu with the settings appears at the top right of the screen.
+    Utils::InvokeDelay(SettingsDelay, [] { ShowSettingsMenu(); });
     onComplete.Raise();
 }
 

@@ -53,35 +53,23 @@ private:
     void FindParts();
     void BindButtons();
     void BlockPlayerControls();
-    /// Lets the user click the buttons at the top right of the screen, or prevents it.
     void SwitchUITopRightButtons(bool clickable);
-    /// Adds a progress bar to this page.
     void InstanceProgressBar(PageName page);
-    /// Sets the progress on all pages, from 0 to 1.
     void ShowProgress(float progress);
 
-    /// Shows this page and hides the others.
     void showContentExclusive(PageName page);
     void PlayPrompt(const char* prompt);
     void OnEnterKey();
     void Allow(Operation operation, bool allowed);
-    /// Notes that the user has done what this part teaches, and enables the button `next`.
     void Complete(partActivated part, engine::ui::Button& next);
 
-    /// Checks whether the user looks around or zooms with the mouse.
     void _listenMouse();
-    /// Checks whether the user presses the keys for walking.
     void _listenWASD();
-    /// Checks whether the user presses the assistant's key.
     void _listenU();
 
     static void WakeUpNollo();
-    /// Completes the last page and ends the guide with the assistant. Called when the user presses the
-    /// assistant's button or key.
     void CallAssistant();
-    /// Opens the assistant's window and ends the guide.
     void EndWithAssistant();
-    /// Ends the guide. Does nothing if it has already ended.
     void onNolloAwake();
     void HidePanel();
 

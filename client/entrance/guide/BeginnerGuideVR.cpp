@@ -22,12 +22,15 @@ void BeginnerGuideVR::OnCreated() {
     PlayPrompt();
 }
 
+/// Speaks the text for the current page.
 void BeginnerGuideVR::PlayPrompt() {
     m_voice->Play(engine::Format("vr_guide1_step_{0}", static_cast<int>(m_page)));
 }
 
 /// Shows the current page, and sets up the buttons for it.
 void BeginnerGuideVR::showContent() {
+    // The pages are about the left controller, the right one and the menu. The guide's list of objects
+    // contains them in this order.
     for (const State page : {State::LEFT, State::RIGHT, State::MENU}) {
         const int index = FirstPage + static_cast<int>(page) - static_cast<int>(State::LEFT);
         Utils::Get(index, this)->SetActive(page == m_page);
@@ -52,6 +55,7 @@ void BeginnerGuideVR::NextButtonClick() {
     showContent();
 }
 
+/// Shows the previous page, without its spoken text.
 void BeginnerGuideVR::BackButtonClick() {
     if (m_page != State::LEFT) m_page = State(static_cast<int>(m_page) - 1);
     showContent();

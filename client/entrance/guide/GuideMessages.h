@@ -15,9 +15,10 @@ struct GuideMessages {
     /// object out of the tutorial's window, because the window is destroyed.
     static constexpr engine::Topic<engine::Ref<engine::SceneObject>> BeginnerGuideShowBubleTip{
         "BeginnerGuideShowBubleTip"};
-    /// `StartNolloVoiceCheck`: posted when a tutorial has introduced the voice assistant, and also when the
-    /// user closes the tutorial for phones early. `OpenVoiceCheckWindow`: asks the session module to open the
-    /// assistant's window. Posted when the user calls the assistant in the tutorial for desktops.
+    /// `StartNolloVoiceCheck`: posted when a tutorial has introduced the voice assistant, which is called
+    /// Nollo, and also when the user closes the tutorial for phones early. The session module then shows a
+    /// tip. `OpenVoiceCheckWindow`: asks the session module to open the assistant's window. Posted when the
+    /// user calls the assistant in the tutorial for desktops.
     static constexpr engine::Topic<> StartNolloVoiceCheck{"StartNolloVoiceCheck"},
         OpenVoiceCheckWindow{"OpenVoiceCheckWindow"};
     /// Posted when a tutorial has added a PlayerJoystickController to the player, because there was none.

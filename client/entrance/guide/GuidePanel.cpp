@@ -15,7 +15,8 @@ constexpr float PageWidth = 1680;
 }  // namespace
 
 void GuidePanel::OnCreated() {
-    // The objects before the left button are the toggles of the pages.
+    // Each page has a toggle, which is on while the page is shown. In ExtralDatas, the list of objects from
+    // the template, the toggles come before the left button.
     for (int i = 0; i < LeftButton; ++i)
         m_toggles[static_cast<size_t>(i)] = Utils::Get(i, this)->GetComponent<engine::ui::Toggle>();
     m_strip = engine::RectangleTransform::Of(*Utils::Get(Strip, this));
@@ -31,6 +32,7 @@ void GuidePanel::OnStarted() {
     bind(EnterButton, &GuidePanel::EnterClick);
 }
 
+/// Turns forward or, if `pages` is negative, back. OnFrame() then shows the new page.
 void GuidePanel::TurnPages(int pages) {
     const int count = static_cast<int>(m_toggles.size());
     // Add `count`, so that the sum isn't negative when the user turns back from the first page.

@@ -27,12 +27,12 @@ namespace {
 /// Folder of the client's own package.
 constexpr const char* MainDir = "telvo";
 
-constexpr float Kilobyte = 1024;
+constexpr float BytesPerKilobyte = 1024;
 
 }  // namespace
 
-/// One run of the update.
-struct HotFixManager::Flow {
+/// One run of the update, from StartHotFix() to `OnFinish`.
+struct HotFixManager::UpdateRun {
     engine::TaskHandle task;
     /// The updaters of the packages that need an update. The keys are the packages' folders.
     engine::OrderedMap<std::string, std::shared_ptr<IAssetsDownloader>> updates;
@@ -43,6 +43,7 @@ struct HotFixManager::Flow {
     int retryTimes = 0;
     /// Total size of the packages in `updates`, in bytes.
     int64_t totalBytes = 0;
+    /// Whether Dispose() has stopped this run.
     bool disposed = false;
 
     void Stop() {
@@ -52,18 +53,19 @@ struct HotFixManager::Flow {
     /// Returns the progress of all downloads together, from 0 to 1.
     float Progress() const {
         if (totalBytes == 0) return 1;
-        float done = 0;
+        float doneBytes = 0;
         for (const auto& [dir, updater] : updates) {
-            // The part of a package that needn't be downloaded counts as done.
+            // Files that needn't be downloaded count as done.
             const auto updateSize = static_cast<float>(updater->UpdateSize());
-            done += static_cast<float>(updater->TotalSize()) - updateSize;
+            doneBytes += static_cast<float>(updater->TotalSize()) - updateSize;
+            // Progress() is more exact than CurrentSize(): it includes files that have arrived only in part.
             if (updater == current)
-                done += updater->Progress() * updateSize;
+                doneBytes += updater->Progress() * updateSize;
             else
-                done += static_cast<float>(updater->CurrentSize());
+                doneBytes += static_cast<float>(updater->CurrentSize());
         }
         // Limit the progress to 1: a package may have changed to a newer, larger version during the download.
-        return std::min(done / static_cast<float>(totalBytes), 1.f);
+        return std::min(doneBytes / static_cast<float>(totalBytes), 1.f);
     }
 };
 
@@ -79,101 +81,115 @@ void HotFixManager::Init(std::function<void()> finish,
 }
 
 void HotFixManager::StartHotFix() {
-    const auto flow = std::make_shared<Flow>();
-    m_flows.push_back(flow);
-    flow->task = App::Instance()->StartTask(StartStep(shared_from_this(), flow));
+    const auto run = std::make_shared<UpdateRun>();
+    m_runs.push_back(run);
+    run->task = App::Instance()->StartTask(StartStep(shared_from_this(), run));
     // StartTask() runs the first part of the task before it returns. If that part has called Dispose(), the
-    // task wasn't stopped, because `flow->task` wasn't set yet. So stop it now.
-    if (flow->disposed) flow->Stop();
+    // task wasn't stopped, because `run->task` wasn't set yet. So stop it now.
+    if (run->disposed) run->Stop();
 }
 
 void HotFixManager::Dispose() {
-    for (const FlowPtr& flow : std::exchange(m_flows, {})) {
-        flow->disposed = true;
-        flow->Stop();
+    for (const RunPtr& run : std::exchange(m_runs, {})) {
+        // If the task hasn't come to its first wait yet, StartHotFix() stops it afterwards.
+        run->disposed = true;
+        run->Stop();
     }
 }
 
-engine::Task<> HotFixManager::StartStep(std::shared_ptr<HotFixManager> self, FlowPtr flow) {
+/// Runs an update to its end, then calls `OnFinish`.
+engine::Task<> HotFixManager::StartStep(std::shared_ptr<HotFixManager> self, RunPtr run) {
     while (true) {
         std::string error;
         try {
-            co_await self->Update(flow);
+            co_await self->Update(run);
             break;
         } catch (const std::exception& failure) {
             error = failure.what();
         }
-        // Don't end the update with an error, because the caller waits for OnFinish(). Ask the user and try
-        // again.
-        co_await self->PromptForRetry(flow, error);
+        // Don't end the update with an error, because the caller waits for OnFinish(). Ask the user whether
+        // to try again.
+        co_await self->PromptForRetry(run, error);
     }
-    std::erase(self->m_flows, flow);
+    std::erase(self->m_runs, run);
     self->OnFinish();
 }
 
-engine::Task<> HotFixManager::Update(FlowPtr flow) {
+/// Checks for updates and, if there are any, downloads them. If the user refuses the download, the
+/// application quits.
+engine::Task<> HotFixManager::Update(RunPtr run) {
+    // FindUpdates() and DownloadAll() return false when the user wants to try again after an error.
     bool isChecked = false;
-    while (!isChecked) isChecked = co_await FindUpdates(flow);
-    if (flow->updates.Empty()) co_return;
+    while (!isChecked) isChecked = co_await FindUpdates(run);
+    if (run->updates.Empty()) co_return;
 
-    co_await Offer(flow);
+    co_await OfferDownload(run);
     bool isDownloaded = false;
-    while (!isDownloaded) isDownloaded = co_await DownloadAll(flow);
+    while (!isDownloaded) isDownloaded = co_await DownloadAll(run);
 }
 
-engine::Task<> HotFixManager::PromptForRetry(FlowPtr flow, std::string message) {
-    const auto prompt = std::make_shared<HotfixUpdateError>(flow->retryTimes, std::move(message));
+/// Reports an error to the user. Ends when the user wants to try again; otherwise, the application quits.
+engine::Task<> HotFixManager::PromptForRetry(RunPtr run, std::string message) {
+    const auto prompt = std::make_shared<HotfixUpdateError>(run->retryTimes, std::move(message));
     OnError(prompt);
     co_await prompt;
 }
 
 // --- Checking for updates
 
-engine::Task<bool> HotFixManager::FindUpdates(FlowPtr flow) {
+/// Finds the packages that need an update, and stores them in `run->updates`. Returns false if there was an
+/// error and the user wants to try again.
+engine::Task<bool> HotFixManager::FindUpdates(RunPtr run) {
     LoggerUtils::Log("Start hotFix......................");
-    flow->updates.Clear();
-    flow->retryTimes = 0;
+    run->updates.Clear();
+    run->retryTimes = 0;
 
     if (!ServiceManager::Get<CloudController::Protocol::ICloudControllerManager>()->IsStarted()) {
-        // Wait for the connection to cloud control, the remote configuration. Without it, the requests below
-        // would get no response.
+        // Wait for the connection to cloud control. Without it, the requests below would get no response.
         const auto connected = std::make_shared<CheckInitDataReady>();
-        const bool isConnected = co_await WaitForStep(flow, connected);
+        const bool isConnected = co_await WaitForStep(run, connected);
         if (!isConnected) co_return false;
     }
 
     const auto preload = CheckPreloadSpace::Create();
-    const bool isListKnown = co_await WaitForStep(flow, preload);
+    const bool isListKnown = co_await WaitForStep(run, preload);
     if (!isListKnown) co_return false;
     const std::vector<std::string> dirs = preload->resourceDirs.value_or(std::vector<std::string>());
-    const bool areChecked = co_await CheckPreloadPackages(flow, dirs);
+    const bool areChecked = co_await CheckPreloadPackages(run, dirs);
     if (!areChecked) co_return false;
 
-    co_return co_await CheckMainPackage(flow);
+    co_return co_await CheckMainPackage(run);
 }
 
-engine::Task<bool> HotFixManager::CheckPreloadPackages(FlowPtr flow, std::vector<std::string> dirs) {
+/// Checks the packages to preload: content packages of spaces, in the folders `dirs`. Returns false if there
+/// was an error and the user wants to try again.
+engine::Task<bool> HotFixManager::CheckPreloadPackages(RunPtr run, std::vector<std::string> dirs) {
     for (const std::string& dir : dirs) {
         const std::shared_ptr<IAssets> package = AssetsFactory::CreateAssets(dir, /*isInternal=*/false);
-        const bool isChecked = co_await CheckPackage(flow, package, "preloading");
+        const bool isChecked = co_await CheckPackage(run, package, "preloading");
         if (!isChecked) co_return false;
     }
     co_return true;
 }
 
-engine::Task<bool> HotFixManager::CheckMainPackage(FlowPtr flow) {
+/// Checks the client's own package. Returns false if an error has kept its address unknown, and the user
+/// wants to try again.
+engine::Task<bool> HotFixManager::CheckMainPackage(RunPtr run) {
+    // The configuration server may be connected without having sent its data yet. CheckMainRes would then
+    // find no address, and the package wouldn't be updated.
     const auto ready = std::make_shared<CheckInitDataReady>();
-    const bool isReady = co_await WaitForStep(flow, ready);
+    const bool isReady = co_await WaitForStep(run, ready);
     if (!isReady) co_return false;
 
     const auto main = CheckMainRes::Create();
-    const bool isAddressKnown = co_await WaitForStep(flow, main);
+    const bool isAddressKnown = co_await WaitForStep(run, main);
     if (!isAddressKnown) co_return false;
 
     const bool canBeUpdated = !main->hotFixUrl.empty();
     if (!canBeUpdated) {
-        // An interrupted update can't be completed any more, so delete the package if there was one.
-        const APPFramework::Impl::Assets package("", MainDir, /*localConfig=*/true);
+        // Without an address, there is no update. If an earlier update was interrupted, it can't be completed
+        // now, so delete the package: it may have files of two versions.
+        const APPFramework::Impl::Assets package("", MainDir, /*hasShippedVersion=*/true);
         APPFramework::Core::HotfixUpdate::DeleteIfUnfinished(package);
         co_return true;
     }
@@ -182,35 +198,38 @@ engine::Task<bool> HotFixManager::CheckMainPackage(FlowPtr flow) {
     bool isChecked = false;
     while (!isChecked) {
         const auto package = std::make_shared<APPFramework::Impl::VumAssets>(
-            main->hotFixUrl, std::string(MainDir), /*localConfig=*/true,
+            main->hotFixUrl, std::string(MainDir), /*hasShippedVersion=*/true,
             MetaEntrance::TelvoAssetsCreator::PackageServerCheck());
-        isChecked = co_await CheckPackage(flow, package, "MainRes");
+        isChecked = co_await CheckPackage(run, package, "MainRes");
     }
     co_return true;
 }
 
-engine::Task<bool> HotFixManager::WaitForStep(FlowPtr flow, std::shared_ptr<HotfixCheckProcedure> step) {
-    flow->timeout.Reset(step);
+/// Waits until `step` is done. Returns false if it has failed and the user wants to try again.
+engine::Task<bool> HotFixManager::WaitForStep(RunPtr run, std::shared_ptr<HotfixCheckProcedure> step) {
+    run->timeout.Reset(step);
     // CheckProc() returns true when the step is done or takes too long.
-    while (!flow->timeout.CheckProc() && !step->HasError()) co_await engine::NextFrame();
-    const bool hasSucceeded = !step->HasError() && !flow->timeout.isTimeout;
+    while (!run->timeout.CheckProc() && !step->HasError()) co_await engine::NextFrame();
+    const bool hasSucceeded = !step->HasError() && !run->timeout.isTimeout;
     if (hasSucceeded) co_return true;
 
     const std::string error = step->HasError() ? step->Error() : CheckTimeout::Message;
-    co_await PromptForRetry(flow, error);
+    co_await PromptForRetry(run, error);
     co_return false;
 }
 
-engine::Task<bool> HotFixManager::CheckPackage(FlowPtr flow, std::shared_ptr<IAssets> package,
+/// Checks a package, and adds it to `run->updates` if it needs an update. Returns false if the check has to
+/// be repeated. `kind`: what log lines call the package.
+engine::Task<bool> HotFixManager::CheckPackage(RunPtr run, std::shared_ptr<IAssets> package,
                                                std::string kind) {
     const auto updater = AssetsFactory::CreateAssetsDownloader(package);
-    flow->current = updater;
-    flow->timeout.Reset(updater);
+    run->current = updater;
+    run->timeout.Reset(updater);
     App::Instance()->StartTask(updater->CheckUpdate());
     // CheckCheckUpdate() returns true when the check has ended or takes too long.
-    while (!flow->timeout.CheckCheckUpdate()) co_await engine::NextFrame();
-    if (flow->timeout.isTimeout) {
-        co_await PromptForRetry(flow, CheckTimeout::Message);
+    while (!run->timeout.CheckCheckUpdate()) co_await engine::NextFrame();
+    if (run->timeout.isTimeout) {
+        co_await PromptForRetry(run, CheckTimeout::Message);
         co_return false;
     }
 
@@ -219,11 +238,11 @@ engine::Task<bool> HotFixManager::CheckPackage(FlowPtr flow, std::shared_ptr<IAs
         LoggerUtils::LogError(kind + " " + package->ResourceDir() + ": " + updater->ErrorMessage());
     LoggerUtils::Log(kind + " needUpdate == " + engine::ToText(updater->NeedUpdate()));
     if (updater->NeedUpdate()) {
-        flow->updates.Set(package->ResourceDir(), updater);
+        run->updates.Set(package->ResourceDir(), updater);
     } else if (updater->IsUnfinished()) {
         // An earlier update was interrupted, so the package can't be used until an update succeeds. That
         // needs another check.
-        co_await PromptForRetry(flow, updater->ErrorMessage());
+        co_await PromptForRetry(run, updater->ErrorMessage());
         co_return false;
     }
     co_return true;
@@ -231,47 +250,50 @@ engine::Task<bool> HotFixManager::CheckPackage(FlowPtr flow, std::shared_ptr<IAs
 
 // --- Offer and download
 
-engine::Task<> HotFixManager::Offer(FlowPtr flow) {
-    LoggerUtils::Log("Start download res ....... updates.Count == " + std::to_string(flow->updates.Count()));
+/// Offers the updates to the user. Ends when the user has accepted them; otherwise, the application quits.
+engine::Task<> HotFixManager::OfferDownload(RunPtr run) {
+    LoggerUtils::Log("Start download res ....... updates.Count == " + std::to_string(run->updates.Count()));
     int64_t updateBytes = 0;
-    flow->totalBytes = 0;
-    for (const auto& [dir, updater] : flow->updates) {
-        flow->totalBytes += updater->TotalSize();
+    run->totalBytes = 0;
+    for (const auto& [dir, updater] : run->updates) {
+        run->totalBytes += updater->TotalSize();
         updateBytes += updater->UpdateSize();
     }
 
-    const float updateSize = static_cast<float>(updateBytes) / Kilobyte;
-    const float totalSize = static_cast<float>(flow->totalBytes) / Kilobyte;
-    const auto offer = std::make_shared<UserChooseHotFixUpdate>(updateSize, totalSize);
+    const float updateKilobytes = static_cast<float>(updateBytes) / BytesPerKilobyte;
+    const float totalKilobytes = static_cast<float>(run->totalBytes) / BytesPerKilobyte;
+    const auto offer = std::make_shared<UserChooseHotFixUpdate>(updateKilobytes, totalKilobytes);
     OnUserChooseUpdate(offer);
-    // Wait until the user has agreed.
     co_await offer;
-    if (OnStartUpdate) OnStartUpdate(totalSize);
+    if (OnStartUpdate) OnStartUpdate(totalKilobytes);
 }
 
-engine::Task<std::string> HotFixManager::Download(FlowPtr flow, std::shared_ptr<IAssetsDownloader> updater) {
+/// Downloads the update of a package. Returns the error message, or an empty text after a success.
+engine::Task<std::string> HotFixManager::Download(RunPtr run, std::shared_ptr<IAssetsDownloader> updater) {
+    // Make room on the disk: delete all downloaded assets. They are downloaded again when they are needed.
     engine::Catalog::ClearDownloads();
-    flow->current = updater;
+    run->current = updater;
     updater->StartUpdate();
-    flow->timeout.Reset(updater);
+    run->timeout.Reset(updater);
     // CheckDownload() returns true when the download has ended or makes no progress.
-    while (!flow->timeout.CheckDownload()) {
-        OnProcess(flow->Progress());
+    while (!run->timeout.CheckDownload()) {
+        OnProcess(run->Progress());
         co_await engine::NextFrame();
     }
-    co_return flow->timeout.isTimeout ? CheckTimeout::Message : updater->ErrorMessage();
+    co_return run->timeout.isTimeout ? CheckTimeout::Message : updater->ErrorMessage();
 }
 
-engine::Task<bool> HotFixManager::DownloadAll(FlowPtr flow) {
-    for (const auto& [dir, updater] : flow->updates) {
+/// Downloads all updates. Returns false if a download has failed and the user wants to try again.
+engine::Task<bool> HotFixManager::DownloadAll(RunPtr run) {
+    for (const auto& [dir, updater] : run->updates) {
         if (!updater->NeedUpdate()) continue;
 
-        const std::string error = co_await Download(flow, updater);
+        const std::string error = co_await Download(run, updater);
         if (!error.empty()) {
-            constexpr double RetryDelay = 2;
-            co_await PromptForRetry(flow, error);
-            co_await engine::Seconds(RetryDelay);
-            ++flow->retryTimes;
+            constexpr double SecondsUntilRetry = 2;
+            co_await PromptForRetry(run, error);
+            co_await engine::Seconds(SecondsUntilRetry);
+            ++run->retryTimes;
             co_return false;
         }
         engine::CatchAndLog("Can't delete old bundles", [&] { updater->CleanOldBundles(); });

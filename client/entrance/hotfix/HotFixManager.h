@@ -12,7 +12,7 @@
 namespace Telvo::Zuzi::QEL::HotFix::Protocol {
 
 /// Updates content before the user enters the first space: the client's own package, and the packages that
-/// cloud control, the remote configuration, lists for preloading. This service has no UI: the caller has to
+/// cloud control, the configuration server, lists for preloading. This service has no UI: the caller has to
 /// answer its offers and errors, usually after asking the user. Main thread only.
 class IHotFixManager : public APPFramework::Protocol::IService {
 public:
@@ -52,30 +52,22 @@ public:
     void StartHotFix() override;
 
 private:
-    struct Flow;
-    using FlowPtr = std::shared_ptr<Flow>;
+    struct UpdateRun;
+    using RunPtr = std::shared_ptr<UpdateRun>;
 
-    static engine::Task<> StartStep(std::shared_ptr<HotFixManager> self, FlowPtr flow);
-    engine::Task<> Update(FlowPtr flow);
-    engine::Task<> Offer(FlowPtr flow);
-    /// Downloads an update. Returns the error message, or an empty text after a success.
-    engine::Task<std::string> Download(FlowPtr flow,
+    static engine::Task<> StartStep(std::shared_ptr<HotFixManager> self, RunPtr run);
+    engine::Task<> Update(RunPtr run);
+    engine::Task<> OfferDownload(RunPtr run);
+    engine::Task<std::string> Download(RunPtr run,
                                        std::shared_ptr<APPFramework::Protocol::IAssetsDownloader> updater);
-    /// Calls `OnError`, then waits until the user wants to try again.
-    engine::Task<> PromptForRetry(FlowPtr flow, std::string message);
-
-    // The next functions return whether they have succeeded. After an error, they wait until the user wants
-    // to try again, and return false. The caller then has to repeat the step.
-
-    engine::Task<bool> FindUpdates(FlowPtr flow);
-    engine::Task<bool> CheckPreloadPackages(FlowPtr flow, std::vector<std::string> dirs);
-    /// Checks the client's own package.
-    engine::Task<bool> CheckMainPackage(FlowPtr flow);
-    /// Waits until `step` is done.
-    engine::Task<bool> WaitForStep(FlowPtr flow, std::shared_ptr<HotfixCheckProcedure> step);
-    engine::Task<bool> CheckPackage(FlowPtr flow, std::shared_ptr<APPFramework::Protocol::IAssets> package,
+    engine::Task<> PromptForRetry(RunPtr run, std::string message);
+    engine::Task<bool> FindUpdates(RunPtr run);
+    engine::Task<bool> CheckPreloadPackages(RunPtr run, std::vector<std::string> dirs);
+    engine::Task<bool> CheckMainPackage(RunPtr run);
+    engine::Task<bool> WaitForStep(RunPtr run, std::shared_ptr<HotfixCheckProcedure> step);
+    engine::Task<bool> CheckPackage(RunPtr run, std::shared_ptr<APPFramework::Protocol::IAssets> package,
                                     std::string kind);
-    engine::Task<bool> DownloadAll(FlowPtr flow);
+    engine::Task<bool> DownloadAll(RunPtr run);
 
     std::function<void()> OnFinish;
     std::function<void(std::shared_ptr<UserChooseHotFixUpdate>)> OnUserChooseUpdate;
@@ -84,7 +76,7 @@ private:
     std::function<void(float)> OnProcess;
 
     /// The updates that are running.
-    std::vector<FlowPtr> m_flows;
+    std::vector<RunPtr> m_runs;
 };
 
 }  // namespace Telvo::Zuzi::QEL::HotFix

@@ -18,13 +18,15 @@ using CloudController::Protocol::ICloudControllerManager;
 
 namespace {
 
+/// Name of the configuration that lists the packages to preload.
+constexpr const char* PreloadConfig = "PreloadingPersonalSpace";
 /// Name of the configuration that contains the address of the client's own package.
 constexpr const char* MainConfig = "hotfix";
 
 std::shared_ptr<ICloudControllerManager> Cloud() { return ServiceManager::Get<ICloudControllerManager>(); }
 
 /// Returns an error text if the connection was lost before the response arrived, otherwise an empty text.
-std::string ErrorOf(GRPCChannelStatusMsg status) {
+std::string ConnectionErrorOf(GRPCChannelStatusMsg status) {
     return status == GRPCChannelStatusMsg::Disconnected ? engine::EnumName(status) : "";
 }
 
@@ -37,15 +39,16 @@ std::shared_ptr<CheckPreloadSpace> CheckPreloadSpace::Create() {
                                                          GRPCChannelStatusMsg status) {
         const auto step = weak.lock();
         if (!step) return;
-        step->Read(text);
-        step->error = ErrorOf(status);
+        step->ReadPackageList(text);
+        step->error = ConnectionErrorOf(status);
         step->m_isDone = true;
     };
-    Cloud()->GetCloudControl("PreloadingPersonalSpace", onResponse);
+    Cloud()->GetCloudControl(PreloadConfig, onResponse);
     return step;
 }
 
-void CheckPreloadSpace::Read(const std::string& text) {
+/// Stores the packages that the response lists. Leaves `resourceDirs` null if there is no list.
+void CheckPreloadSpace::ReadPackageList(const std::string& text) {
     try {
         const engine::JsonData data = engine::JsonData::Parse(text);
         const engine::JsonData* dirs = data.GetValue("resourceDirs");
@@ -56,7 +59,8 @@ void CheckPreloadSpace::Read(const std::string& text) {
             resourceDirs->push_back(dir.ToString());
         }
     } catch (const engine::JsonError&) {
-        // This isn't an error: `text` is empty if the server has no such configuration.
+        // This isn't an error: if the server has no such list, `text` is empty, and there is nothing to
+        // preload.
     }
 }
 
@@ -65,22 +69,21 @@ CheckInitDataReady::CheckInitDataReady() {
 }
 
 engine::Task<> CheckInitDataReady::Poll() {
-    /// Minimum time between two attempts to reconnect, in seconds.
-    constexpr double ReconnectInterval = 2;
+    constexpr double SecondsBetweenReconnects = 2;
     double nextReconnect = 0;
     while (true) {
-        // This configuration is there once the server has sent its first data. The address of the client's
-        // own package may still be loading then, so wait for it, too.
+        // The server sends this configuration together with its first data.
         const bool hasConfigurations = Cloud()->CheckHasConfig("cloud-control-count");
+        // Wait for the address of the client's own package as well. CheckHasTaskURL() returns whether it's
+        // still being downloaded.
         if (hasConfigurations && !Cloud()->CheckHasTaskURL(MainConfig)) break;
 
-        // If the connection has been lost, reconnect, because the ICloudControllerManager doesn't do that by
-        // itself.
+        // The ICloudControllerManager doesn't reconnect by itself.
         const double now = engine::Now();
         const bool isDisconnected = !hasConfigurations && !Cloud()->IsStarted();
         if (isDisconnected && now >= nextReconnect) {
             Cloud()->Reconnect();
-            nextReconnect = now + ReconnectInterval;
+            nextReconnect = now + SecondsBetweenReconnects;
         }
         co_await engine::Seconds(0.2);
     }
@@ -100,18 +103,21 @@ std::shared_ptr<CheckMainRes> CheckMainRes::Create() {
                                                          GRPCChannelStatusMsg status) {
         const auto step = weak.lock();
         if (!step) return;
-        step->Read(text);
-        step->error = text.empty() ? "hotfix message == null" : ErrorOf(status);
+        step->StoreAddress(text);
+        // The server has this configuration, so an empty response is an error.
+        step->error = text.empty() ? "hotfix message == null" : ConnectionErrorOf(status);
         step->m_isDone = true;
     };
     Cloud()->GetCloudControl(MainConfig, onResponse);
     return step;
 }
 
-void CheckMainRes::Read(const std::string& url) {
+/// Stores the address of the client's own package, if it's on one of our servers. Packages contain code, so
+/// they mustn't come from anywhere else.
+void CheckMainRes::StoreAddress(const std::string& url) {
     LoggerUtils::Log("config name == hotfix value == " + url);
-    const bool isAllowedServer = MetaEntrance::TelvoAssetsCreator::PackageServerCheck()(url);
-    if (isAllowedServer) {
+    const engine::AddressCheck isOurServer = MetaEntrance::TelvoAssetsCreator::PackageServerCheck();
+    if (isOurServer(url)) {
         hotFixUrl = url;
     } else if (!url.empty()) {
         // Only log this. It isn't an error of the step, so the start continues without the update.

@@ -21,23 +21,22 @@ protected:
     std::string error;
 };
 
-/// Asks cloud control, the configuration server, which packages to preload. The response looks like
-/// {"resourceDirs":["home"]}. Any other response means that there are none to preload.
+/// Asks cloud control which packages to preload. The response looks like {"resourceDirs":["home"]}. Any other
+/// response means that there are none to preload.
 class CheckPreloadSpace : public HotfixCheckProcedure,
                           public std::enable_shared_from_this<CheckPreloadSpace> {
 public:
-    /// Asks the configuration server which packages to preload. Await the returned object, then read
-    /// `resourceDirs`.
+    /// Await the returned object, then read `resourceDirs`.
     static std::shared_ptr<CheckPreloadSpace> Create();
 
     std::optional<std::vector<std::string>> resourceDirs;
 
 private:
-    void Read(const std::string& text);
+    void ReadPackageList(const std::string& text);
 };
 
-/// Waits until cloud control, the configuration server, has sent its first configurations. Reconnects if the
-/// connection is lost meanwhile.
+/// Waits until cloud control has sent its first configurations. Reconnects if the connection is lost
+/// meanwhile.
 class CheckInitDataReady : public HotfixCheckProcedure {
 public:
     CheckInitDataReady();
@@ -49,18 +48,18 @@ private:
     engine::TaskHandle m_poll;
 };
 
-/// Asks cloud control, the configuration server, for the address of the client's own package. `hotFixUrl`
-/// stays empty if there is no such configuration, or if the address doesn't belong to a known package server.
-/// In both cases, the package isn't updated.
+/// Asks cloud control for the address of the client's own package. `hotFixUrl` stays empty if there is no
+/// such configuration, or if the address doesn't belong to a known package server. In both cases, the package
+/// isn't updated.
 class CheckMainRes : public HotfixCheckProcedure, public std::enable_shared_from_this<CheckMainRes> {
 public:
+    /// Await the returned object, then read `hotFixUrl`.
     static std::shared_ptr<CheckMainRes> Create();
 
     std::string hotFixUrl;
 
 private:
-    /// Stores the address `url` from cloud control, if its server is allowed.
-    void Read(const std::string& url);
+    void StoreAddress(const std::string& url);
 };
 
 /// An error of the update, which has to be shown to the user. The update waits until StartRetry() or

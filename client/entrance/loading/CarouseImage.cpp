@@ -60,12 +60,12 @@ void CarouseImage::OpenLoading(const std::string& folder, int count, std::vector
     Show(personalSpacePreview, !HasStrip() && folder == PERSONAL_SPACE);
     Show(bigworldPreivew, !HasStrip() && folder != PERSONAL_SPACE);
     m_loads = Fetch(folder, count);
+    // SetImages() fills in each picture when it has loaded.
     m_pictures.assign(m_loads.size(), Sprite());
     m_hasNewPictures = true;
     StartSetup();
 }
 
-/// Shows the pictures that are shipped with the client.
 void CarouseImage::OpenMainAssetLoading(int count) {
     m_loads.clear();
     m_texts.clear();
@@ -83,6 +83,8 @@ void CarouseImage::OpenMainAssetLoading(int count) {
     StartSetup();
 }
 
+/// Starts to set up the carousel for new pictures or for a new size. The pictures must have been requested
+/// already.
 void CarouseImage::StartSetup() {
     // If the carousel has stopped between two pictures, scroll to the current one at once: the old pictures
     // may stay visible until the new ones have loaded.
@@ -103,13 +105,15 @@ void CarouseImage::CloseLoading() {
     StopMoving();
     Owner().SetActive(false);
 
-    // Cover the strip until the next pictures are there, and release the old ones.
+    // Cover the strip until the next pictures are there.
     if (carouseImgBg) carouseImgBg->SetEnabled(true);
     Show(bg1, true);
+
+    // Release the old pictures.
     for (const auto& image : images) image->SetSprite(nullptr);
     m_pictures.clear();
     m_loads.clear();
-    m_setupSize = {};
+    m_setupSize = {};  // HasStrip() returns false from now on
 }
 
 // ---- The strip
@@ -117,6 +121,7 @@ void CarouseImage::CloseLoading() {
 // The strip shows a copy of the last picture, then all pictures, then a copy of the first one. The pictures
 // are numbered from 1, so the copies have the numbers 0 and `m_pictureCount` + 1.
 
+/// Waits until the pictures have loaded, then shows them.
 engine::Task<> CarouseImage::SetImages() {
     // If a picture can't be loaded, its place stays empty.
     for (size_t i = 0; i < m_loads.size(); ++i) {
@@ -136,17 +141,20 @@ engine::Task<> CarouseImage::SetImages() {
     co_await ShowStrip();
 }
 
+/// Arranges the pictures side by side, and makes them visible.
 engine::Task<> CarouseImage::ShowStrip() {
     const engine::RectangleTransform& rectangle = *engine::RectangleTransform::Of(Owner());
     // Wait until the layout has given the carousel a size.
     while (rectangle.Size().x <= 0 || rectangle.Size().y <= 0) co_await engine::NextFrame();
     if (m_hasNewPictures) {
+        // The first of the new pictures appears now. SetImages() keeps them for a minimum time from here on.
         m_hasNewPictures = false;
         m_shownSince = engine::Application::Get().clock.UnscaledTime();
     }
     MakeStrip(rectangle.Size());
 }
 
+/// Arranges the pictures side by side in a strip, which is scrolled to show one of them.
 void CarouseImage::MakeStrip(Vector2 carouselSize) {
     m_setupSize = carouselSize;
     m_pictureCount = static_cast<int>(m_pictures.size());
@@ -158,7 +166,8 @@ void CarouseImage::MakeStrip(Vector2 carouselSize) {
         images[i]->Rectangle().SetSize(size);
         // The first and the last image show copies, for going round endlessly. If there are fewer pictures
         // than images between them, hide the unused ones.
-        images[i]->Owner().SetActive(i <= m_pictures.size() || isLast);
+        const bool isUsed = i <= m_pictures.size() || isLast;
+        images[i]->Owner().SetActive(isUsed);
         const size_t picture = PictureIndexOf(i);
         if (picture < m_pictures.size()) images[i]->SetSprite(CropToAspect(size, m_pictures[picture]));
         images[i]->SetEnabled(true);
@@ -177,6 +186,8 @@ void CarouseImage::MakeStrip(Vector2 carouselSize) {
     m_isSettingUp = false;
 }
 
+/// Returns the index in `m_pictures` of the picture that `images[image]` shows. The index may be out of
+/// range, because there can be more images than pictures.
 size_t CarouseImage::PictureIndexOf(size_t image) const {
     // The strip starts with a copy of the last picture, and ends with a copy of the first one.
     if (image == 0) return m_pictures.size() - 1;
@@ -193,6 +204,7 @@ void CarouseImage::OnFrame() {
         return;
     }
 
+    // Move on to the next picture from time to time.
     if (m_pictureCount == 1 || m_isMoving || m_isSwiping) return;
     m_secondsSinceMove += engine::FrameTime();
     if (m_secondsSinceMove <= CAROUSE_INTERVAL) return;
@@ -200,6 +212,7 @@ void CarouseImage::OnFrame() {
     m_moveTask = StartTask(MoveImage(/*isNext=*/true));
 }
 
+/// Scrolls to the next or, if `isNext` is false, to the previous picture.
 engine::Task<> CarouseImage::MoveImage(bool isNext) {
     m_isMoving = true;
     // This may be the copy before the first picture or behind the last one.
@@ -256,6 +269,7 @@ void CarouseImage::StopMoving() {
 }
 
 void CarouseImage::OnCreated() {
+    // The pictures get their size from the carousel's rectangle, so it can't work without one.
     if (engine::RectangleTransform::Of(Owner())) return;
     engine::LogError("CarouseImage needs a RectangleTransform, but \"{0}\" has a plain Transform",
                      Owner().Name());
@@ -263,6 +277,7 @@ void CarouseImage::OnCreated() {
 }
 
 void CarouseImage::OnEnabled() {
+    // Start the setup that was requested or interrupted while the carousel was hidden.
     if (m_isSettingUp) m_setupTask = StartTask(SetImages());
 }
 
@@ -291,10 +306,12 @@ void CarouseImage::OnDrag(engine::ui::PointerData& data) {
     if (from && to) content->SetAnchoredPosition(content->AnchoredPosition() + Vector2{to->x - from->x, 0});
 }
 
+/// Scrolls to the next or the previous picture after a swipe.
 void CarouseImage::OnEndDrag(engine::ui::PointerData& data) {
     if (m_pictureCount == 1) return;
     m_isSwiping = false;
     m_secondsSinceMove = 0;
+    // Ignore the swipe if the pictures are scrolling already, or are about to be replaced.
     if (m_isMoving || m_isSettingUp) return;
     const bool wasSwipedLeft = data.position.x < m_swipeStart;
     m_moveTask = StartTask(MoveImage(/*isNext=*/wasSwipedLeft));

@@ -60,19 +60,12 @@ public:
                           guideText))
 
 private:
-    /// Starts to set up the carousel for new pictures or for a new size. The pictures must have been
-    /// requested already.
     void StartSetup();
-    /// Waits until the pictures have loaded, then shows them.
     engine::Task<> SetImages();
-    /// Waits until the layout has given the carousel a size, then arranges the pictures side by side.
     engine::Task<> ShowStrip();
     void MakeStrip(engine::Vector2 carouselSize);
-    /// Returns the index in `m_pictures` of the picture that `images[image]` shows. The index may be out of
-    /// range, because there can be more images than pictures.
     size_t PictureIndexOf(size_t image) const;
     bool HasStrip() const { return m_setupSize != engine::Vector2(); }
-    /// Scrolls to the next or the previous picture.
     engine::Task<> MoveImage(bool isNext);
     void SetCurrentPicture(int index);
     /// Returns the scroll position, from 0 to 1, at which picture `index` is visible. The first picture has

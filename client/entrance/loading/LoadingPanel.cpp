@@ -38,11 +38,13 @@ void Write(const engine::Ref<engine::ui::TextGraphic>& label, const std::string&
 
 // ---- Looks
 
-void LoadingPanel::SwitchLayout(bool download) {
+/// Shows the panel's look for downloads or, if `download` is false, the one for loading.
+void LoadingPanel::SwitchLook(bool download) {
     if (loadingSafeArea && hotFixSafeArea) {
         loadingSafeArea->SetEnabled(!download);
         hotFixSafeArea->SetEnabled(download);
     }
+    // Despite its name, `carouselImage` contains everything that only the download look has.
     carouselImage->SetActive(download);
     Show(loadingUI, !download);
     Show(processText, !download);
@@ -51,11 +53,13 @@ void LoadingPanel::SwitchLayout(bool download) {
     if (const auto background = GetComponent<engine::ui::Image>()) background->SetEnabled(!download);
 }
 
+/// Sets the scaling of the canvas for a download or, if `download` is false, for loading.
 void LoadingPanel::ChangeCanvas(bool download) {
     if (!m_canvasScaler) m_canvasScaler = Owner().GetComponentAbove<engine::ui::CanvasScaler>();
     if (!m_canvasScaler) return;
 
     if (!download) {
+        // Make the whole panel fit on the screen.
         m_canvasScaler->match = engine::ui::ScreenMatch::Expand;
         m_canvasScaler->weight = 0;
         return;
@@ -72,30 +76,35 @@ bool LoadingPanel::HasDestination() const { return destination && !destination->
 
 void LoadingPanel::InitCarouselImageIfHaveNot(float progress) {
     const bool isDownloadRunning = progress < 1;
-    EnsureLayout(isDownloadRunning);
+    EnsureLook(isDownloadRunning);
 }
 
-void LoadingPanel::EnsureLayout(bool download) {
+/// Does the same as SwitchLook(), unless the panel has this look already.
+void LoadingPanel::EnsureLook(bool download) {
+    // `carouselImage` contains the parts of the download look. A template without it has only one look.
     if (!carouselImage) return;
-    const bool areTheseShown = carouselImage->Active() == download;
-    if (areTheseShown) return;
+    const bool hasThisLook = carouselImage->Active() == download;
+    if (hasThisLook) return;
 
+    // Loading starts with an empty progress bar.
     if (!download) _loadingProcess->SetValue(0);
-    SwitchLayout(download);
+    SwitchLook(download);
 }
 
 void LoadingPanel::ChangeMode(bool downloadOrLoad, float progress) {
+    // A template without `carouselImage` has only one look.
     if (!carouselImage) return;
     m_progress = progress;
     ShowAtOnce(progress);
     Write(processText, Format(Percentage, Percent(progress)));
-    SwitchLayout(downloadOrLoad);
+    SwitchLook(downloadOrLoad);
     Show(_hotFixLoadingText, downloadOrLoad);
     Show(_loadingText, !downloadOrLoad);
 }
 
 // ---- Progress
 
+/// Sets the progress bar to `progress` without an animation.
 void LoadingPanel::ShowAtOnce(float progress) {
     _loadingProcess->SetValue(progress);
     m_shownProgress = progress;
@@ -103,6 +112,7 @@ void LoadingPanel::ShowAtOnce(float progress) {
 
 void LoadingPanel::UpdateProcess(float progress, bool atOnce) {
     Show(_loadingText, false);
+    // Show the download look or, at the end of the update, the loading look.
     InitCarouselImageIfHaveNot(progress);
     m_progress = progress;
     if (progress == 0) _loadingProcess->SetValue(MinBarValue);
@@ -110,6 +120,7 @@ void LoadingPanel::UpdateProcess(float progress, bool atOnce) {
     ShowUpdateTexts(progress);
 }
 
+/// Shows the progress, size and remaining time of an update.
 void LoadingPanel::ShowUpdateTexts(float progress) {
     if (m_totalMegabytes > 0) {
         const int downloaded = static_cast<int>(m_totalMegabytes * progress);
@@ -122,22 +133,22 @@ void LoadingPanel::ShowUpdateTexts(float progress) {
         ShowDownloadText(Percent(progress));
     }
 
-    // Show no remaining time before the first estimate.
+    // The text says "less than {0} minutes", so round up. Before the first estimate, it stays empty.
     const int minutes = m_remainingSeconds / 60 + 1;
-    Write(hotFixProcessText, m_hasEstimate ? Format("预计剩余时间：小于{0}分钟", minutes) : "");
+    Write(hotFixProcessText, m_isRemainingTimeKnown ? Format("预计剩余时间：小于{0}分钟", minutes) : "");
 }
 
 void LoadingPanel::UpdateLoadingProcess(float progress, bool atOnce) {
     Show(_loadingText, true);
     if (progress == m_progress) return;
 
-    EnsureLayout(/*download=*/false);
+    EnsureLook(/*download=*/false);
     MoveBarTo(progress, atOnce);
     if (progress < 1) {
-        m_showPercentage = &LoadingPanel::ShowLoadingText;
+        m_textUpdater = &LoadingPanel::ShowLoadingText;
         return;
     }
-    m_showPercentage = nullptr;
+    m_textUpdater = nullptr;
     Write(_loadingText, "加载完成");
     Write(processText, Format(Percentage, 100));
 }
@@ -145,18 +156,20 @@ void LoadingPanel::UpdateLoadingProcess(float progress, bool atOnce) {
 void LoadingPanel::UpdateDownloadProcess(float progress, bool keepLook, bool atOnce) {
     Show(_loadingText, false);
     Show(_hotFixLoadingText, true);
+    // At the end of the download, this shows the loading look.
     if (!keepLook) InitCarouselImageIfHaveNot(progress);
     if (progress >= 1) {
-        m_progress = progress;
+        m_progress = progress;  // AnimateProgress() fills the bar
         ShowDownloadCompleted();
-        m_showPercentage = nullptr;
+        m_textUpdater = nullptr;
         return;
     }
 
     MoveBarTo(progress, atOnce);
-    m_showPercentage = &LoadingPanel::ShowDownloadText;
+    m_textUpdater = &LoadingPanel::ShowDownloadText;
 }
 
+/// Lets the progress bar move to `progress`. With `atOnce`, the bar jumps there.
 void LoadingPanel::MoveBarTo(float progress, bool atOnce) {
     m_progress = progress;
     // At the start, let the bar jump to the left. Otherwise, it would move back slowly.
@@ -167,12 +180,15 @@ void LoadingPanel::MoveBarTo(float progress, bool atOnce) {
     if (atOnce) ShowAtOnce(progress);
 }
 
+/// Shows in the panel's texts that a download has ended.
 void LoadingPanel::ShowDownloadCompleted() {
-    // Templates may lack one of the two texts for downloads.
-    if (!_hotFixLoadingText)
-        Write(hotFixProcessText, Format(Percentage, 100));
-    else if (hotFixProcessText)
+    // Templates may lack one of these two texts. If there is only `_hotFixLoadingText`, it keeps its last
+    // percentage.
+    const bool hasBothTexts = _hotFixLoadingText && hotFixProcessText;
+    if (hasBothTexts)
         Write(_hotFixLoadingText, "下载完成");
+    else if (!_hotFixLoadingText)
+        Write(hotFixProcessText, Format(Percentage, 100));
     Write(processText, Format(Percentage, 100));
 }
 
@@ -182,6 +198,8 @@ void LoadingPanel::ShowLoadingText(int percent) {
     Write(processText, Format(Percentage, percent));
 }
 
+/// Shows the percentage of a download in a sentence. If the template has no text for the sentence, shows only
+/// the number, in the other texts.
 void LoadingPanel::ShowDownloadText(int percent) {
     if (_hotFixLoadingText) {
         Write(_hotFixLoadingText, Format("正在为您更新资源，已完成{0}%", percent));
@@ -191,9 +209,9 @@ void LoadingPanel::ShowDownloadText(int percent) {
     }
 }
 
-/// Tells the renderer that the panel covers the screen, so that it draws the world behind less often. Does
-/// nothing in a headset, where the user still sees the world around the panel.
-void LoadingPanel::MarkScreenCovered() {
+/// Tells the renderer that the panel covers the screen in this frame, so the world behind it is drawn less
+/// often. Does nothing in a headset, where the panel doesn't cover everything.
+void LoadingPanel::DrawWorldLessOften() {
     if (!APPFramework::Utility::App::IsVR()) engine::render::MarkScreenCovered();
 }
 
@@ -207,16 +225,17 @@ void LoadingPanel::OnAfterFrame() {
         // Loading needs many frames, so faster frames shorten it.
         engine::Application::Get().BoostFrameRate();
     }
-    MarkScreenCovered();
+    DrawWorldLessOften();
 
+    // Show the icon beside the destination as soon as the user is signed in.
     const bool isIconHidden = onTheWayIcon && !onTheWayIcon->Active();
     if (isIconHidden && HasDestination() && MetaCore::GlobalData::Instance().IsLogin())
         onTheWayIcon->SetActive(true);
 
-    if (m_isEstimating) TrackDownload();
+    if (m_isTrackingDownload) TrackDownload();
     AnimateProgress();
-    // Show the percentage in the text for downloads or in the one for loading.
-    if (m_showPercentage) (this->*m_showPercentage)(Percent(m_shownProgress));
+    // Show the percentage. This calls ShowDownloadText() or ShowLoadingText().
+    if (m_textUpdater) (this->*m_textUpdater)(Percent(m_shownProgress));
 
     // The disk has become full since the last frame.
     if (m_hasDiskFilledUp) {
@@ -230,38 +249,41 @@ void LoadingPanel::ShowDiskFull() {
     Utils::ShowNotice(*this, FullDisk::Title, FullDisk::NoDownload, "知道了");
 }
 
+/// Estimates the remaining time once per second, until the download has ended. Called once per frame.
 void LoadingPanel::TrackDownload() {
     m_downloadSeconds += engine::FrameTime();
-    const bool isEstimateDue = m_downloadSeconds > static_cast<float>(m_nextEstimate);
+    const bool isEstimateDue = m_downloadSeconds > static_cast<float>(m_nextEstimateSeconds);
     if (isEstimateDue) {
-        ++m_nextEstimate;
+        ++m_nextEstimateSeconds;
         EstimateRemainingTime();
     }
 
     if (m_progress < 1) return;
     // The download has ended, so stop estimating.
     m_remainingSeconds = 0;
-    m_isEstimating = false;
+    m_isTrackingDownload = false;
 }
 
 /// Calculates the remaining time and the speed from the progress since the last estimate.
 void LoadingPanel::EstimateRemainingTime() {
-    const float gained = m_progress - m_progressAtEstimate;
+    const float progressMade = m_progress - m_lastEstimateProgress;
     // If the progress is lower than before, the download has started again. In that case, keep the last
     // estimate.
-    if (gained > 0) {
+    if (progressMade > 0) {
         m_remainingSeconds =
-            static_cast<int>((1 - m_progress) / gained * (m_downloadSeconds - m_timeAtEstimate));
-        m_hasEstimate = true;
+            static_cast<int>((1 - m_progress) / progressMade * (m_downloadSeconds - m_lastEstimateSeconds));
+        m_isRemainingTimeKnown = true;
     }
-    m_megabytesPerSecond = std::max(gained, 0.0f) * m_totalMegabytes;
-    m_progressAtEstimate = m_progress;
-    m_timeAtEstimate = m_downloadSeconds;
+    // The last estimate was a second ago, so this is the speed per second.
+    m_megabytesPerSecond = std::max(progressMade, 0.0f) * m_totalMegabytes;
+    m_lastEstimateProgress = m_progress;
+    m_lastEstimateSeconds = m_downloadSeconds;
 }
 
+/// Moves the progress bar towards the last progress that was set. Called once per frame.
 void LoadingPanel::AnimateProgress() {
-    // `m_shownProgress` and the bar follow `m_progress`. Near the end, if the percentage is visible, halve
-    // the remaining distance in each frame.
+    // `m_shownProgress` and the bar follow `m_progress`. Near the end, if the percentage is visible, let them
+    // catch up quickly: halve the remaining distance in each frame.
     if (m_progress > 0.7f && processText && processText->Owner().ActiveInHierarchy()) {
         m_shownProgress = (m_shownProgress + m_progress) / 2;
         _loadingProcess->SetValue((_loadingProcess->Value() + m_progress) / 2);
@@ -274,6 +296,7 @@ void LoadingPanel::AnimateProgress() {
     const float shareOfDistance = m_shownProgress > 0.95f ? 0.2f : 0.8f;
     m_shownProgress +=
         (m_progress - m_shownProgress) * engine::Clamp01(engine::FrameTime() * shareOfDistance);
+    // `loadingUI` contains the progress bar, so it has to be visible during a download as well.
     if (loadingUI && !loadingUI->Active() && m_shownProgress != 0) loadingUI->SetActive(true);
     _loadingProcess->SetValue(std::clamp(m_shownProgress, MinBarValue, 1.0f));
 }
@@ -282,14 +305,14 @@ void LoadingPanel::AnimateProgress() {
 
 void LoadingPanel::OnStartDownload(float size) {
     m_totalMegabytes = size;
-    m_downloadSeconds = m_progressAtEstimate = m_timeAtEstimate = 0;
-    m_nextEstimate = 1;
-    m_isEstimating = true;
-    m_hasEstimate = false;
+    m_downloadSeconds = m_lastEstimateProgress = m_lastEstimateSeconds = 0;
+    m_nextEstimateSeconds = 1;
+    m_isTrackingDownload = true;
+    m_isRemainingTimeKnown = false;
+    // Show the pictures that are shipped with the client, because they need no download.
     if (carouseImageNew) carouseImageNew->OpenMainAssetLoading(CarouseImage::EXPECTED_IMG_COUNT);
 }
 
-/// Shows the installed version and the new one.
 void LoadingPanel::SetData(const Config::Define::VersionData& version) {
     Write(_versionInfo,
           Lang::Instance().FormatString("update_version_info", DeviceInterface::Instance()->GetAppVersion(),
@@ -323,12 +346,12 @@ void LoadingPanel::CloseCarouseImg() {
 void LoadingPanel::OnCreated() {
     ++s_panelCount;
 
-    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
+    // OnAfterFrame() then tells the user that the disk is full.
     const auto onDiskFull = [this](const engine::Message&) { m_hasDiskFilledUp = true; };
-    bus.Subscribe(MetaCore::Message::Type::OnDiskFull, {this, onDiskFull}, Immediately);
+    bus.Subscribe(MetaCore::Message::Type::OnDiskFull, {this, onDiskFull}, engine::Immediately);
 
-    // Start with the parts for loading.
+    // Start with the loading look.
     if (carouselImage) {
         carouselImage->SetActive(false);
         Show(processText, true);
@@ -346,7 +369,7 @@ void LoadingPanel::OnCreated() {
 
 void LoadingPanel::OnEnabled() {
     Write(_loadingText, "");
-    MarkScreenCovered();
+    DrawWorldLessOften();
 }
 
 /// Sets the scaling of the canvas. That isn't possible in OnCreated(), because the panel isn't on a canvas
@@ -357,9 +380,11 @@ void LoadingPanel::OnDestroyed() {
     --s_panelCount;
     // Restore the scaling, because other windows use the same canvas.
     if (m_canvasScaler) ChangeCanvas(/*download=*/false);
+    // The panel's own tasks end now, so let the application run this one.
     APPFramework::Utility::App::Instance()->StartTask(ReenableWalking());
 }
 
+/// Lets the user walk with the keyboard again, after half a second.
 engine::Task<> LoadingPanel::ReenableWalking() {
     co_await engine::Seconds(0.5);
     // Another panel may have opened meanwhile.

@@ -19,18 +19,25 @@ BOOST_DEFINE_ENUM_CLASS(BGType, Image, Movie)
 /// The parts of a loading panel, which its template sets. `_loadingProcess` is required. Scene switches also
 /// require `destination`, `carouseImageNew` and `_loadingText`. All other parts may be null.
 struct LoadingPanelParts {
-    // Parts that are shown while content is being loaded
+    // Parts of the loading look. `loadingUI` contains the others.
+
     engine::Ref<engine::SceneObject> loadingUI;
+    /// `processText`: the percentage. `_loadingText`: what is being done.
     engine::Ref<engine::ui::TextGraphic> processText, _loadingText;
+    /// The progress bar. The download look shows it as well.
     engine::Ref<engine::ui::Slider> _loadingProcess;
     engine::Ref<UI::SafeArea> loadingSafeArea;
 
-    // Parts that are shown during a download
+    // Parts of the download look. `carouselImage` contains the others.
+
     engine::Ref<engine::SceneObject> carouselImage;
+    /// `_hotFixLoadingText`: the state of the download. `hotFixProcessText`: the remaining time of an update.
+    /// If the template lacks `_hotFixLoadingText`, also the percentage of a download.
     engine::Ref<engine::ui::TextGraphic> _hotFixLoadingText, hotFixProcessText;
     engine::Ref<UI::SafeArea> hotFixSafeArea;
 
-    // Parts that are shown both during a download and while content is being loaded
+    // Parts of both looks
+
     engine::Ref<CarouseImage> carouseImageNew;
     /// Shows the name of the place that the user is going to.
     engine::Ref<engine::ui::TextGraphic> destination;
@@ -55,14 +62,19 @@ public:
 
     /// Sets the progress of an update, either of the application or of its content.
     void UpdateProcess(float progress, bool atOnce);
+    /// Sets the progress of loading a scene.
     void UpdateLoadingProcess(float progress, bool atOnce = false);
+    /// Sets the progress of a download for a scene. With `keepLook`, the panel keeps its download look when
+    /// the progress reaches 1.
     void UpdateDownloadProcess(float progress, bool keepLook = false, bool atOnce = false);
     float CurShowProgress() const { return m_shownProgress; }
 
     // --- Looks
 
+    /// Shows the download look if `downloadOrLoad` is true, otherwise the loading look. The progress bar
+    /// jumps to `progress`.
     void ChangeMode(bool downloadOrLoad, float progress);
-    /// Shows the panel's parts for downloads if `progress` is below 1, otherwise its parts for loading.
+    /// Shows the download look if `progress` is below 1, otherwise the loading look.
     void InitCarouselImageIfHaveNot(float progress);
     bool IsDownloading() const { return carouselImage && carouselImage->ActiveInHierarchy(); }
     bool IsLoading() const { return !IsDownloading(); }
@@ -72,6 +84,7 @@ public:
     /// Resets the panel for a download of `size` megabytes: shows the remaining time from now on, and the
     /// pictures that are shipped with the client.
     void OnStartDownload(float size);
+    /// Shows the installed version and the new one.
     void SetData(const Config::Define::VersionData& version);
     void SetClientVersionInfo();
     void LoadPersonalSpaceCarouseImg(int count, const std::vector<std::string>& texts);
@@ -92,36 +105,28 @@ private:
     /// Type of ShowLoadingText() and ShowDownloadText(), which show the progress in the panel's texts.
     using TextUpdater = void (LoadingPanel::*)(int percent);
 
-    /// Shows the panel's parts for downloads if `download` is true, otherwise its parts for loading.
-    void SwitchLayout(bool download);
-    /// Does the same as SwitchLayout(), unless these parts are shown already.
-    void EnsureLayout(bool download);
-    /// Sets the scaling of the canvas for one of the panel's two looks.
+    void SwitchLook(bool download);
+    void EnsureLook(bool download);
     void ChangeCanvas(bool download);
     bool HasDestination() const;
-    /// Sets the progress to which the bar moves. With `atOnce`, the bar jumps there.
     void MoveBarTo(float progress, bool atOnce);
-    /// Sets the progress bar to `progress` without an animation.
     void ShowAtOnce(float progress);
     void ShowLoadingText(int percent);
     void ShowDownloadText(int percent);
-    /// Shows the progress, size and remaining time of an update.
     void ShowUpdateTexts(float progress);
     void ShowDownloadCompleted();
     void ShowDiskFull();
-    /// Estimates the remaining time once per second, until the download has ended. Called once per frame.
     void TrackDownload();
     void EstimateRemainingTime();
-    /// Moves the progress bar towards the last progress that was set. Called once per frame.
     void AnimateProgress();
-    static void MarkScreenCovered();
+    static void DrawWorldLessOften();
     static engine::Task<> ReenableWalking();
 
     /// `m_progress`: the last progress that was set. `m_shownProgress`: the progress that the bar shows,
     /// which moves towards `m_progress`. Both are from 0 to 1.
     float m_progress = 0, m_shownProgress = 0;
-    /// Shows the percentage in every frame; null if the texts no longer change.
-    TextUpdater m_showPercentage = nullptr;
+    /// Called in every frame to show the percentage; null if the texts no longer change.
+    TextUpdater m_textUpdater = nullptr;
     engine::Ref<engine::ui::CanvasScaler> m_canvasScaler;
     /// Whether the disk has become full, and the user hasn't been told yet.
     bool m_hasDiskFilledUp = false;
@@ -129,13 +134,13 @@ private:
     /// `m_totalMegabytes`: size of the download in megabytes. `m_megabytesPerSecond`: megabytes per second.
     /// `m_downloadSeconds`: seconds since the download began.
     float m_totalMegabytes = 0, m_megabytesPerSecond = 0, m_downloadSeconds = 0;
-    /// `m_nextEstimate`: value of `m_downloadSeconds` at which the next estimate is due.
-    /// `m_remainingSeconds`: the last estimate, in seconds.
-    int m_nextEstimate = 0, m_remainingSeconds = 0;
+    /// `m_nextEstimateSeconds`: value of `m_downloadSeconds` at which the next estimate of the remaining time
+    /// is due. `m_remainingSeconds`: the last estimate.
+    int m_nextEstimateSeconds = 0, m_remainingSeconds = 0;
     /// The values of `m_progress` and `m_downloadSeconds` at the last estimate of the remaining time.
-    float m_progressAtEstimate = 0, m_timeAtEstimate = 0;
-    /// `m_isEstimating`: whether a download is running, so that estimates are needed.
-    bool m_isEstimating = false, m_hasEstimate = false;
+    float m_lastEstimateProgress = 0, m_lastEstimateSeconds = 0;
+    /// `m_isTrackingDownload`: whether a download is running, so that TrackDownload() has to be called.
+    bool m_isTrackingDownload = false, m_isRemainingTimeKnown = false;
 
     /// Number of existing loading panels. If there are any, the user can't walk with the keyboard.
     static inline int s_panelCount = 0;

@@ -12,21 +12,17 @@ class LoadingPanel;
 /// scene switches, uses SceneLoadingManager.
 class LoadingService : public ILoadingService, public std::enable_shared_from_this<LoadingService> {
 public:
-    bool Open(LoadingMode wanted, float cur, float total, const std::shared_ptr<OpenExtra>& extra) override;
+    bool Open(LoadingMode newMode, float cur, float total, const std::shared_ptr<OpenExtra>& extra) override;
     void Close() override;
     void Refresh(float cur) override;
     bool IsLoading() const override;
 
 private:
-    /// Opens the loading screen for a scene switch. Returns whether it is new or has started again.
     bool LoadSceneSwitch(const std::shared_ptr<OpenExtra>& extra);
     void OpenForHotfixUpdate(float progress, float megabytes);
     void OpenForPackageUpdate(float progress, const std::shared_ptr<OpenExtra>& extra);
-    /// Creates the panel for an update. Closes the previous one.
     LoadingPanel& LoadLoadingPanel();
-    /// Closes the loading screen of the current mode. `force`: see SceneLoadingManager::CloseLoadingPanel().
     void CloseScreen(bool force);
-    /// Starts or stops listening to the progress of scene switches.
     void ListenForProgress(bool listen);
     void OnCoreEvent(const std::shared_ptr<MetaCore::Message::CoreEvent>& event);
 

@@ -9,29 +9,18 @@
 #include "client/entrance/loading/LoadingPanel.h"
 #include "client/entrance/loading/Utils.h"
 #include "client/entrance/windows/FullDisk.h"
-#include "client/entrance/windows/VaskUI.h"
 #include "client/framework/App.h"
 #include "client/player/PlayerControlMessages.h"
-#include "client/player/control/PlayerSetting.h"
-#include "client/player/rig/InputManager.h"
-#include "client/player/rig/Player.h"
 #include "client/ui/UIManager.h"
-#include "client/ui/remind/CommonRemindWindow.h"
 #include "client/voice/RtcClient.h"
 #include "engine/assets/Resources.h"
-#include "engine/audio/AudioSource.h"
-#include "engine/media/VideoPlayer.h"
-#include "engine/render/Camera.h"
 #include "engine/scene/Application.h"
 
 namespace Telvo::Zuzi::QEL::Loading {
 
-using APPFramework::InputSDK::InputManager;
-using APPFramework::InputSDK::Player;
 using APPFramework::Utility::App;
 using Config::Define::Loading::CarouseImageData;
 using MetaCore::PlayerControlMessages;
-using MetaCore::PlayerSetting;
 using Rtc::RtcClient;
 using UI::UIManager;
 using Event = MetaCore::Message::CoreEventType;
@@ -39,25 +28,8 @@ using Status = MetaCore::Message::SceneLoadingStatus;
 
 namespace {
 
-/// Returns the canvas of the windows in VaskUI, or null. These windows can appear at any time to ask the user
-/// something, even during loading.
-engine::Maybe<engine::SceneObject> EntryCanvas() {
-    const auto windows = engine::Scenes::Get().FindFirst<Vask::Internal::UI::VaskUI>();
-    return windows ? windows->MobileTrans->Owner().Parent() : nullptr;
-}
-
-/// Returns whether a dialog is open in which the user has to press a button.
-bool IsDialogOpen() {
-    const auto windows = Vask::Internal::UI::VaskUI::ExistingInstance();
-    return engine::Scenes::Get().FindFirst<UI::CommonRemindWindow>() || (windows && windows->HasNotice());
-}
-
-/// Mutes or unmutes the voices of nearby players again, as the user has set it. If `isPhone` is true, does so
-/// with the voices in a call.
-void ApplySpeakerSetting(bool isPhone) {
-    const auto voice = RtcClient::Instance();
-    voice->SetSpeakerEnable(voice->GetSpeakerEnable(isPhone), isPhone);
-}
+/// Argument of LoadingPanel::ChangeMode(): show the panel's look for loading, not the one for downloads.
+constexpr bool LoadingLook = false;
 
 /// Shows `texture` as the background of the loading screen, and hides the screen's texts.
 void ShowBackground(LoadingPanel& panel, const engine::Asset<engine::Texture>& texture) {
@@ -67,7 +39,7 @@ void ShowBackground(LoadingPanel& panel, const engine::Asset<engine::Texture>& t
         if (const auto image = object.GetComponent<engine::ui::Image>()) image->SetSprite(picture);
     };
     setPicture(panel.Owner());
-    // In the template, the third of the panel's parts for downloads is a picture.
+    // `carouselImage` contains the panel's parts for downloads. In the template, the third one is a picture.
     const auto& downloadParts = panel.carouselImage;
     if (downloadParts && downloadParts->ChildCount() > 2) setPicture(downloadParts->Child(2));
 
@@ -96,6 +68,7 @@ struct FailureTexts {
 
 /// Returns what to tell the user about the download error `error`.
 FailureTexts FailureTextsFor(std::string error) {
+    // Compare the text in lower case.
     std::ranges::transform(error, error.begin(), [](unsigned char c) { return std::tolower(c); });
     // The disk is full, or other code has the file open.
     const bool cannotWrite =
@@ -108,26 +81,29 @@ FailureTexts FailureTextsFor(std::string error) {
 }  // namespace
 
 void SceneLoadingManager::OnCreated() {
-    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
     using Self = SceneLoadingManager;
     using Messages = LoadingMessages;
-    bus.Subscribe(MetaCore::Message::Type::CoreEvent, {this, &Self::OnCoreEvent}, Immediately);
-    bus.Subscribe(Messages::SimulateLoadSceneBegin, {this, &Self::OnSimulateLoadSceneBegin}, Immediately);
+    bus.Subscribe(MetaCore::Message::Type::CoreEvent, {this, &Self::OnCoreEvent}, engine::Immediately);
+    bus.Subscribe(Messages::SimulateLoadSceneBegin, {this, &Self::OnSimulateLoadSceneBegin},
+                  engine::Immediately);
     bus.Subscribe(Messages::AskForDealDownloadFailBegin, {this, &Self::OnAskForDealDownloadFail},
-                  Immediately);
-    bus.Subscribe(Messages::CloseLoadingPanel, {this, [this] { CloseLoadingPanel(); }}, Immediately);
-    bus.Subscribe(Messages::Restart, {this, [this](const engine::Message&) { Clean(); }}, Immediately);
+                  engine::Immediately);
+    bus.Subscribe(Messages::CloseLoadingPanel, {this, [this] { CloseLoadingPanel(); }}, engine::Immediately);
+    bus.Subscribe(Messages::Restart, {this, [this](const engine::Message&) { Clean(); }},
+                  engine::Immediately);
 }
 
 void SceneLoadingManager::OnCoreEvent(const std::shared_ptr<CoreEvent>& event) {
     if (event->type == Event::EnterSpace || event->type == Event::EnterWorld) m_hasEnteredSpace = true;
 }
 
+/// Stops everything that is going on, but leaves the loading screen as it is. Called when the client
+/// restarts.
 void SceneLoadingManager::Clean() {
-    for (engine::TaskHandle* task : {&m_spaceNameTask, &m_queueTask, &m_closeTask, &m_simulationTask})
+    for (engine::TaskHandle* task : {&m_spaceNameTask, &m_showStatesTask, &m_closeTask, &m_simulationTask})
         Utils::Stop(*task);
-    m_queue.clear();
+    m_stateQueue.clear();
 }
 
 std::shared_ptr<Adaptor::ILoadingServiceAdaptor> SceneLoadingManager::Adaptor() {
@@ -164,7 +140,10 @@ bool SceneLoadingManager::OpenLoadingPanel(bool startsNearlyFull, bool forceNew)
         return false;
     }
     m_panel = engine::Instantiate(source->Root())->GetComponent<LoadingPanel>();
+    // If the bar starts nearly full, this call makes the panel update its text while the bar moves.
+    // RefreshLoadingPanel() sets the same progress later, but that wouldn't start the updates.
     m_panel->UpdateLoadingProcess(startsNearlyFull ? MaxDownloadingProgress : 0);
+    // Show no pictures until SetSpaceName() loads those for the destination.
     m_panel->CloseCarouseImg();
 
     // Mute the voices of other players with an override. Unlike the user's own setting, the override isn't
@@ -175,25 +154,11 @@ bool SceneLoadingManager::OpenLoadingPanel(bool startsNearlyFull, bool forceNew)
     UIManager::Instance()->Open(&m_panel->Owner());
     RefreshLoadingPanel(startsNearlyFull);
 
+    // Mute all sounds, and keep the player from falling, until the screen closes.
     SuspendSession();
     SetBGImage(spaceId);
     if (const auto adaptor = Adaptor()) adaptor->OnOpenLoadingPanel(*m_panel);
     return true;
-}
-
-/// Mutes the sounds, hides the world and keeps the player from falling. RestoreSession() reverses this.
-void SceneLoadingManager::SuspendSession() {
-    // Fade out all sounds, and mute the videos.
-    ToggleGlobalVolume(/*audible=*/false);
-    ToggleGlobalVolume_cinevo(/*audible=*/false);
-    ApplySpeakerSetting(/*isPhone=*/false);
-
-    IsLoading = true;
-    PlayerSetting::inputMode(/*needHand=*/true);
-    ChangeSetting(/*forLoading=*/true);
-    // The player must not fall, because the next scene may have no floor yet.
-    constexpr bool CanFall = false;
-    engine::MessageBus::Get().Post(PlayerControlMessages::ControlPlayerCollider, CanFall);
 }
 
 /// Opens the loading panel although it exists already. Returns whether it starts again from the beginning. If
@@ -206,23 +171,29 @@ bool SceneLoadingManager::ReopenLoadingPanel(bool startsNearlyFull, bool forceNe
         return false;
     }
 
+    // Forget the progress of the previous scene switch.
     Utils::Stop(m_closeTask);
-    Utils::Stop(m_queueTask);
-    m_queue.clear();
+    Utils::Stop(m_showStatesTask);
+    m_stateQueue.clear();
     RefreshLoadingPanel(startsNearlyFull);
     UIManager::Instance()->Open(&panelObject);
     return true;
 }
 
+/// Prepares the panel for a new scene switch: its look, its progress and the name of the destination.
 void SceneLoadingManager::RefreshLoadingPanel(bool startsNearlyFull) {
     const float progress = startsNearlyFull ? MaxDownloadingProgress : 0;
+    // Only updates show the client's version.
     if (m_panel->_versionInfo) m_panel->_versionInfo->Owner().SetActive(false);
-    m_panel->ChangeMode(/*downloadOrLoad=*/false, progress);
+    m_panel->ChangeMode(LoadingLook, progress);
+    // ChangeMode() does nothing if the template has no look for downloads, so set the progress here as well.
     m_panel->UpdateLoadingProcess(progress);
     if (!App::IsVR()) ShowDestination();
 }
 
+/// Shows the name of the space that the user is going to, as soon as it's known.
 void SceneLoadingManager::ShowDestination() {
+    // A downloaded module may show the destination in its own way.
     const auto adaptor = Adaptor();
     const bool isShownByAdaptor = adaptor && adaptor->CheckRefreshLoadingPanel(*m_panel);
     if (isShownByAdaptor) return;
@@ -235,6 +206,8 @@ void SceneLoadingManager::ShowDestination() {
         m_spaceNameTask = StartTask(WaitForSpaceName());
 }
 
+/// Shows the name of the destination as soon as the session knows it. If the session never does, the task
+/// runs until Clean() or the next ShowDestination() stops it.
 engine::Task<> SceneLoadingManager::WaitForSpaceName() {
     while (true) {
         const auto session = MetaCore::NetworkManager::Instance();
@@ -247,6 +220,8 @@ engine::Task<> SceneLoadingManager::WaitForSpaceName() {
     }
 }
 
+/// Shows the name of the destination. The big world and personal spaces have internal names, so shows a
+/// readable name for them, and also their pictures.
 void SceneLoadingManager::SetSpaceName(const std::string& name) {
     if (!m_panel) return;
 
@@ -265,6 +240,8 @@ void SceneLoadingManager::SetSpaceName(const std::string& name) {
     }
 }
 
+/// Returns the number of pictures for a kind of space, for example CarouseImage::BIGWORLD, and their texts.
+/// Null if the loading screen has no table, or the table no entry for it.
 std::optional<SceneLoadingManager::Pictures> SceneLoadingManager::FindPictures(const std::string& spaceKind) {
     const auto adaptor = Adaptor();
     const auto table = adaptor ? adaptor->GetConfig<CarouseImageData>() : nullptr;
@@ -289,128 +266,30 @@ void SceneLoadingManager::SetBGImage(uint64_t id) {
         if (!load.Result() || !m_panel || isOutdated) return;
         ShowBackground(*m_panel, load.Result());
     };
+    // In the catalog, the key of the picture is the space's id.
     engine::Catalog::OfClient().LoadAsset<engine::Texture>(engine::ToText(id))->Then({this, onLoaded});
-}
-
-// ---- Canvas, cameras and sound while the screen is open
-
-void SceneLoadingManager::ChangeSetting(bool forLoading) {
-    // While the loading screen is open, draw its canvas in front of others.
-    if (const auto canvas = UIManager::Instance()->mCanvas()) canvas->SetSortingOrder(forLoading ? 1 : 0);
-
-    // Only in a headset, the world is visible around the screen, and has to be hidden.
-    if (!App::IsVR()) return;
-    if (forLoading)
-        HideWorld();
-    else
-        ShowWorld();
-}
-
-/// Attaches the UI to the player, and hides everything except the UI and the windows in VaskUI. For headsets.
-void SceneLoadingManager::HideWorld() {
-    const int layer = GetVrLoadingLayer();
-    engine::SceneObject& root = UIManager::Instance()->Owner();
-    m_siblingIndex = root.SiblingIndex();
-    root.SetParent(&Player::Instance()->trackingOriginTransform->Owner());
-
-    // Change the layers of all objects below the UI's root, because each nested canvas is drawn on its own
-    // layer.
-    m_layers.clear();
-    Utils::SetLayer(root, layer, &m_layers);
-    if (const auto entry = EntryCanvas()) Utils::SetLayer(*entry, layer, &m_layers);
-    // Check twice per second whether the UI is still in front of the user. ShowWorld() sets this back to once
-    // per second.
-    UIManager::Instance()->ChangeUiFollowTime(0.5f);
-
-    // Draw only the loading layer, on black.
-    for (engine::Camera* camera : engine::Scenes::Get().FindAll<engine::Camera>()) {
-        // Don't change cameras that draw into textures. Windows that stay open may show these textures.
-        if (camera->target) continue;
-        m_cameraMasks[camera] = camera->cullingMask;
-        camera->cullingMask = engine::layers::Mask(layer);
-        camera->clear = engine::CameraClear::Colour;
-        camera->background = engine::Colour::Black();
-    }
-}
-
-/// Reverses HideWorld().
-void SceneLoadingManager::ShowWorld() {
-    for (const auto& [camera, mask] : std::exchange(m_cameraMasks, {})) {
-        if (!camera) continue;
-        camera->cullingMask = mask;
-        camera->clear = engine::CameraClear::Sky;
-    }
-
-    engine::SceneObject& root = UIManager::Instance()->Owner();
-    root.SetParent(nullptr);
-    // Make the UI's root survive scene loads again. It has lost that property while it was below the player.
-    root.SurviveSceneLoads();
-    root.SetSiblingIndex(m_siblingIndex);
-
-    if (const auto entry = EntryCanvas()) Utils::RecoverLayer(*entry, m_layers);
-    Utils::RecoverLayer(root, std::exchange(m_layers, {}));
-    root.SetLayer(engine::layers::ByName("UI"));
-    UIManager::Instance()->ChangeUiFollowTime(1);
-    PlayerSetting::inputMode(/*needHand=*/true);
-}
-
-void SceneLoadingManager::OnAfterFrame() {
-    // The user of a headset needs the hands to answer a dialog. During loading, the cameras draw only the
-    // loading layer, so move the hands there while a dialog is open.
-    const bool needsHands = IsLoading && App::IsVR() && IsDialogOpen();
-    if (needsHands == m_showsHands) return;
-    m_showsHands = needsHands;
-
-    PlayerSetting::inputMode(/*needHand=*/true);
-    Utils::HandLayerMgr& hands = Utils::handLayerMgr;
-    hands.SetVRHandlayer(needsHands ? GetVrLoadingLayer() : hands.VROriHandLayer());
-    const bool areOnOwnLayer = !needsHands;
-    engine::MessageBus::Get().Post(MetaCore::Message::Type::OnVRHandLayerChanged, areOnOwnLayer);
-}
-
-void SceneLoadingManager::ToggleGlobalVolume(bool audible) {
-    if (audible == m_areSoundsAudible) return;
-    m_areSoundsAudible = audible;
-
-    // Store the user's volume, to restore it later. If the volume is still fading in, keep the value that is
-    // already stored.
-    if (!audible && !m_volumeFade.Running()) m_soundVolume = engine::AudioListener::Volume();
-    Utils::Stop(m_volumeFade);
-    m_volumeFade = StartTask(LerpGlobalVolme(audible ? m_soundVolume : 0));
-}
-
-engine::Task<> SceneLoadingManager::LerpGlobalVolme(float end) {
-    constexpr float Seconds = 1;
-    return Lerp(engine::AudioListener::Volume(), end, Seconds, &engine::AudioListener::SetVolume);
-}
-
-void SceneLoadingManager::ToggleGlobalVolume_cinevo(bool audible) {
-    if (audible == m_areVideosAudible) return;
-    m_areVideosAudible = audible;
-
-    if (!audible) m_videoVolume = engine::VideoPlayer::MasterVolume();
-    engine::VideoPlayer::SetMasterVolume(audible ? m_videoVolume : 0);
 }
 
 // ---- The queue of progress states
 
 void SceneLoadingManager::OnCoreEvent_SceneLoading(const State& state, bool resetsProgress) {
-    Queue({state, nullptr}, resetsProgress);
+    Queue({.state = state, .action = nullptr}, resetsProgress);
 }
 
 void SceneLoadingManager::Queue(Entry entry, bool resetsProgress) {
-    m_queue.push_back(std::move(entry));
-    if (!m_queueTask.Running()) m_queueTask = StartTask(DealLoadStates(resetsProgress));
+    m_stateQueue.push_back(std::move(entry));
+    if (!m_showStatesTask.Running()) m_showStatesTask = StartTask(DealLoadStates(resetsProgress));
 }
 
+/// Shows the queued progress states, one after the other. Ends when the queue is empty.
 engine::Task<> SceneLoadingManager::DealLoadStates(bool resetsProgress) {
-    // Wait for the next frame, so that `m_queueTask`, the handle of this task, is set before a state is
+    // Wait for the next frame, so that `m_showStatesTask`, the handle of this task, is set before a state is
     // shown. Otherwise, Queue() could start a second task in the meantime.
     co_await engine::NextFrame();
     std::optional<State> previous;
-    while (!m_queue.empty()) {
-        const Entry entry = std::move(m_queue.front());
-        m_queue.pop_front();
+    while (!m_stateQueue.empty()) {
+        const Entry entry = std::move(m_stateQueue.front());
+        m_stateQueue.pop_front();
         if (!entry.state) {
             // An entry without a state closes the screen.
             entry.action();
@@ -422,6 +301,8 @@ engine::Task<> SceneLoadingManager::DealLoadStates(bool resetsProgress) {
     }
 }
 
+/// Shows a progress state. Ends when its animation has ended. `resetsProgress`: whether loading begins with
+/// an empty bar; false if the screen was open already, and only continues.
 engine::Task<> SceneLoadingManager::ShowState(State state, bool resetsProgress) {
     using enum LoadingProType;
     switch (state.status) {
@@ -441,27 +322,28 @@ engine::Task<> SceneLoadingManager::ShowState(State state, bool resetsProgress) 
             co_await ShowLoadProgress(state.progress);
             break;
         case Status::EndLoad:
-            co_await EndLoading(BanLerp() ? 0.1f : 0.5f, /*close=*/false);
+            co_await EndLoading(/*durationSec=*/0.5f, /*close=*/false);
             break;
         default:
-            // Other states need no action. It's not necessary to free assets here, because each is freed with
-            // its last reference.
+            // The other states change nothing on the screen.
             break;
     }
 }
 
+/// Moves the progress bar to `progress`, but stops it before the end: the scene hasn't loaded yet.
 engine::Task<> SceneLoadingManager::ShowLoadProgress(float progress) {
     using enum LoadingProType;
     const float goal = std::min(progress, MaxLoadingProgress);
     const float shown = CurShowProgress();
-    constexpr float Step = 0.02f;
-    // Show a small step without Lerp(). The condition is also true for NaN: Lerp() to NaN would never end.
+    constexpr float Step = 0.02f, SecondsPerStep = 0.1f, MaxSeconds = 2;
+    // For a small step, the panel's own animation is enough. This condition is also true for NaN, with which
+    // Lerp() would never end.
     if (!(goal - shown >= Step)) {
         ChangeLoadingProgress(goal, UpdateLoadingProcess);
         co_return;
     }
 
-    const float seconds = std::min((goal - shown) / Step * 0.1f, 2.0f);
+    const float seconds = std::min((goal - shown) / Step * SecondsPerStep, MaxSeconds);
     const std::function<void(float)> show = [this](float value) {
         ChangeLoadingProgress(value, UpdateLoadingProcess, /*atOnce=*/true);
     };
@@ -494,7 +376,7 @@ engine::Task<> SceneLoadingManager::Lerp(float from, float end, float time,
 }
 
 engine::Task<> SceneLoadingManager::EndDownloading(bool autoChangeToLoading) {
-    // With `keepLook`, the panel keeps its parts for downloads, even when the progress reaches 1.
+    // With `keepLook`, the panel keeps its look for downloads, even when the progress reaches 1.
     const std::function<void(float)> show = [this](float progress) {
         if (m_panel) m_panel->UpdateDownloadProcess(progress, /*keepLook=*/true, /*atOnce=*/true);
     };
@@ -505,7 +387,7 @@ engine::Task<> SceneLoadingManager::EndDownloading(bool autoChangeToLoading) {
     if (!BanLerp()) co_await engine::NextFrame();
 
     if (!autoChangeToLoading) co_return;
-    if (m_panel) m_panel->ChangeMode(/*downloadOrLoad=*/false, 0);
+    if (m_panel) m_panel->ChangeMode(LoadingLook, 0);
     if (!BanLerp()) co_await engine::NextFrame();
 }
 
@@ -516,39 +398,42 @@ engine::Task<> SceneLoadingManager::EndLoading(float durationSec, bool close) {
     // The bar becomes full only when the screen closes. Until then, it stops a little before the end.
     const float goal = close ? 1 : MaxPreCloseLoadingPanelProgress;
     co_await Lerp(CurShowProgress(), goal, durationSec, show);
+    // Let the user see the final progress for a frame, unless animations are turned off.
     if (!BanLerp()) co_await engine::NextFrame();
 }
 
 // ---- Closing
 
+/// Returns whether the screen is closing, or will close after the queued states.
 bool SceneLoadingManager::IsClosing() const {
     // The only actions in the queue are those that close the screen.
     const auto closesScreen = [](const Entry& entry) { return !entry.state; };
-    return m_closeTask.Running() || std::ranges::any_of(m_queue, closesScreen);
+    return m_closeTask.Running() || std::ranges::any_of(m_stateQueue, closesScreen);
 }
 
 void SceneLoadingManager::CloseLoadingPanel(bool force) {
-    const auto close = [this, force] {
+    const auto startClosing = [this, force] {
         Utils::Stop(m_closeTask);
-        m_closeTask = StartTask(CoCloseLoadingPanel(!force));
+        m_closeTask = StartTask(CoCloseLoadingPanel(/*animated=*/!force));
     };
     if (force) {
-        Utils::Stop(m_queueTask);
-        m_queue.clear();
-        close();
+        Utils::Stop(m_showStatesTask);
+        m_stateQueue.clear();
+        startClosing();
     } else {
-        // Show the queued states first.
-        Queue({.state = std::nullopt, .action = close}, /*resetsProgress=*/false);
+        Queue({.state = std::nullopt, .action = startClosing}, /*resetsProgress=*/false);
     }
 }
 
+/// Closes the screen, gives the user back sound, movement and the view of the world, and announces that. If
+/// `animated` is true, first fills the progress bar.
 engine::Task<> SceneLoadingManager::CoCloseLoadingPanel(bool animated) {
     if (!m_panel) co_return;
 
     // Skip the animations if the panel is hidden, for example by a dialog.
     if (animated && m_panel->Owner().ActiveInHierarchy()) {
         if (m_panel->IsDownloading()) co_await EndDownloading(/*autoChangeToLoading=*/true);
-        co_await EndLoading(0.5f, /*close=*/true);
+        co_await EndLoading(/*durationSec=*/0.5f, /*close=*/true);
     }
 
     // The panel may have been destroyed during the animations.
@@ -557,8 +442,8 @@ engine::Task<> SceneLoadingManager::CoCloseLoadingPanel(bool animated) {
     if (const auto adaptor = Adaptor())
         engine::CatchAndLog("Loading screen", [&] { adaptor->OnCloseLoadingPanel(); });
 
-    const bool hasEntered = std::exchange(m_hasEnteredSpace, false);
-    engine::MessageBus::Get().Post(LoadingMessages::OnLoadingPanelEnd, hasEntered);
+    const bool hasEnteredSpace = std::exchange(m_hasEnteredSpace, false);
+    engine::MessageBus::Get().Post(LoadingMessages::OnLoadingPanelEnd, hasEnteredSpace);
 }
 
 void SceneLoadingManager::DestroyPanel() {
@@ -571,23 +456,10 @@ void SceneLoadingManager::DestroyPanel() {
     engine::LogInfo("EndDestroyloading....");
 }
 
-void SceneLoadingManager::RestoreSession() {
-    engine::MessageBus& bus = engine::MessageBus::Get();
-    if (App::IsVR()) bus.Post(PlayerControlMessages::UIEnablePlayerMove);
-    ApplySpeakerSetting(/*isPhone=*/true);
-    ToggleGlobalVolume(/*audible=*/true);
-    ToggleGlobalVolume_cinevo(/*audible=*/true);
-    ClearloadingProgress();
-    PlayerSetting::inputMode(/*needHand=*/true);
-    ChangeSetting(/*forLoading=*/false);
-    constexpr bool CanFall = true;
-    bus.Post(PlayerControlMessages::ControlPlayerCollider, CanFall);
-}
-
-/// Marks the loading screen as closed without destroying it, and makes voices audible again.
 void SceneLoadingManager::ClearloadingProgress() {
     m_panel = nullptr;
     IsLoading = false;
+    // Make the voices of nearby players audible again.
     RtcClient::Instance()->OverrideVoiceRange(std::nullopt);
 }
 
@@ -598,6 +470,8 @@ void SceneLoadingManager::OnSimulateLoadSceneBegin(const LoadingMessages::Simula
     m_simulationTask = StartTask(SimulateLoad(load.second));
 }
 
+/// Shows a loading screen for `duration` seconds, although nothing is being loaded. Downloaded modules can
+/// request this. They have to close the screen when they get the message SimulateLoadSceneEnd.
 engine::Task<> SceneLoadingManager::SimulateLoad(float duration) {
     OpenLoadingPanel(/*startsNearlyFull=*/false, /*forceNew=*/false);
     co_await engine::NextFrame();
@@ -605,24 +479,28 @@ engine::Task<> SceneLoadingManager::SimulateLoad(float duration) {
     engine::MessageBus::Get().Post(LoadingMessages::SimulateLoadSceneEnd);
 }
 
+/// Responds with a task that asks the user to try again. The sender of the request has to start it.
 void SceneLoadingManager::OnAskForDealDownloadFail(const LoadingMessages::DownloadFailure& failure) {
     const auto task = std::make_shared<engine::Task<>>(CoDealDownloadFail(failure, /*checkBreak=*/nullptr));
     engine::MessageBus::Get().Post(LoadingMessages::AskForDealDownloadFailEnd, task);
 }
 
-engine::Task<> SceneLoadingManager::CoDealDownloadFail(LoadingMessages::DownloadFailure data,
+/// Tells the user that a download has failed. Ends when the user wants to try again, or when `checkBreak`
+/// returns true. `checkBreak` may be null.
+engine::Task<> SceneLoadingManager::CoDealDownloadFail(LoadingMessages::DownloadFailure failure,
                                                        std::function<bool()> checkBreak) {
+    const auto& [error, onAnswer] = failure;
     struct Dialog {
         engine::Ref<engine::SceneObject> window;
         bool answered = false;
     };
     const auto dialog = std::make_shared<Dialog>();
-    const Utils::Action onRetry = [dialog, retry = data.second] {
-        if (retry) retry(true);
+    const Utils::Action onRetry = [dialog, onAnswer = onAnswer] {
+        if (onAnswer) onAnswer(/*triesAgain=*/true);
         dialog->answered = true;
     };
     const Utils::OnCreate onCreate = [dialog](engine::SceneObject& window) { dialog->window = &window; };
-    const FailureTexts texts = FailureTextsFor(data.first);
+    const FailureTexts texts = FailureTextsFor(error);
     // In a headset, only the loading layer is visible. On other devices, -1 keeps the template's layers.
     const int layer = App::IsVR() ? GetVrLoadingLayer() : -1;
     Utils::ShowOneChooseWindow(texts.title, texts.content, "重试", onRetry, layer, onCreate);

@@ -74,20 +74,26 @@ public:
     /// Shows the picture of the space `id` instead of the loading screen's texts. Does nothing if the space
     /// has no picture, as is the case for most spaces.
     void SetBGImage(uint64_t id);
+    /// Shows `progress` as that of a download or as that of loading, depending on `type`. The bar moves there
+    /// slowly or, with `atOnce`, jumps.
     void ChangeLoadingProgress(float progress, LoadingProType type, bool atOnce = false);
+    /// Fills the progress bar at the end of a download. After that, if `autoChangeToLoading` is true, shows
+    /// the panel's loading look, with an empty bar.
     engine::Task<> EndDownloading(bool autoChangeToLoading);
+    /// Moves the progress bar near its end or, if the screen is about to `close`, to its end.
     engine::Task<> EndLoading(float durationSec, bool close);
     /// Calls `onLerp` once per frame for `time` seconds, with values that go from `from` to `end`. If
     /// animations are turned off (see BanLerp()), calls it only once, with `end`.
     static engine::Task<> Lerp(float from, float end, float time, std::function<void(float)> onLerp);
     /// Stops showing progress states. States that are already queued wait until the next one is added.
-    void StopDealLoadMsgs() { m_queueTask.Stop(); }
+    void StopDealLoadMsgs() { m_showStatesTask.Stop(); }
     /// Marks the loading screen as closed without destroying it, and makes voices audible again.
     void ClearloadingProgress();
     void KeepTop() {}
 
     bool IsLoading = false;
     float CurShowProgress() const;
+    /// Returns the only layer that a headset's cameras draw during loading.
     static int GetVrLoadingLayer();
     static bool BanLerp();
     static bool BanAutoClose();
@@ -106,57 +112,46 @@ private:
         int count = 0;
         std::vector<std::string> texts;
     };
-    /// An entry of `m_queue`: a progress state or, if `state` is empty, an action.
+    /// An entry of `m_stateQueue`: a progress state or, if `state` is empty, an action.
     struct Entry {
         std::optional<State> state;
         std::function<void()> action;
     };
 
     static std::shared_ptr<Adaptor::ILoadingServiceAdaptor> Adaptor();
-
-    /// OpenLoadingPanel() while the panel exists already.
     bool ReopenLoadingPanel(bool startsNearlyFull, bool forceNew);
     void RefreshLoadingPanel(bool startsNearlyFull);
-    /// Shows the name of the space that the user is going to, as soon as it's known.
     void ShowDestination();
     engine::Task<> WaitForSpaceName();
     void SetSpaceName(const std::string& name);
-    /// Returns the pictures that the loading screen's table has for this kind of space; null if there is no
-    /// table or no entry.
     static std::optional<Pictures> FindPictures(const std::string& spaceKind);
 
-    /// Prepares canvas and cameras for the loading screen or, if `forLoading` is false, restores them.
+    // --- Sound, movement and the view of the world (SuspendSession.cpp)
+
+    void SuspendSession();
+    void RestoreSession();
     void ChangeSetting(bool forLoading);
     void HideWorld();
     void ShowWorld();
-    /// Fades the volume of all sounds out, or in again.
     void ToggleGlobalVolume(bool audible);
-    /// Fades the volume of all sounds to `end`.
     engine::Task<> LerpGlobalVolme(float end);
-    /// Mutes all videos, or restores their volume.
     void ToggleGlobalVolume_cinevo(bool audible);
 
+    // --- Progress states, and closing
+
     void Queue(Entry entry, bool resetsProgress);
-    /// Shows the queued progress states one after the other.
     engine::Task<> DealLoadStates(bool resetsProgress);
     engine::Task<> ShowState(State state, bool resetsProgress);
     engine::Task<> ShowLoadProgress(float progress);
-    /// Closes the screen. If `animated` is true, first fills the progress bar.
     engine::Task<> CoCloseLoadingPanel(bool animated);
     void DestroyPanel();
-    void SuspendSession();
-    /// Gives the user back what the loading screen has taken away: sound, movement and the view of the world.
-    void RestoreSession();
-    /// Returns whether the screen is closing, or will close after the queued states.
     bool IsClosing() const;
 
     void OnCoreEvent(const std::shared_ptr<CoreEvent>& event);
     void OnSimulateLoadSceneBegin(const LoadingMessages::SimulatedLoad& load);
     engine::Task<> SimulateLoad(float duration);
     void OnAskForDealDownloadFail(const LoadingMessages::DownloadFailure& failure);
-    /// Tells the user that a download has failed, and ends when the user wants to try again. `checkBreak` is
-    /// asked in each frame whether to close the dialog; it may be null.
-    static engine::Task<> CoDealDownloadFail(LoadingMessages::DownloadFailure data,
+    static engine::Task<> CoDealDownloadFail(LoadingMessages::DownloadFailure failure,
                                              std::function<bool()> checkBreak);
     void Clean();
 
@@ -165,8 +160,9 @@ private:
     uint64_t spaceId = 0;
     /// Whether the user has entered a world or a space since the loading screen last closed.
     bool m_hasEnteredSpace = false;
-    std::deque<Entry> m_queue;
-    engine::TaskHandle m_spaceNameTask, m_queueTask, m_closeTask, m_simulationTask, m_volumeFade;
+    /// The progress states that haven't been shown yet, and requests to close the screen.
+    std::deque<Entry> m_stateQueue;
+    engine::TaskHandle m_spaceNameTask, m_showStatesTask, m_closeTask, m_simulationTask, m_volumeFade;
 
     // Whether sounds and videos are audible, and the volumes to restore when they become audible again.
     bool m_areSoundsAudible = true, m_areVideosAudible = true;

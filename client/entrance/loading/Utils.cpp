@@ -34,7 +34,7 @@ std::shared_ptr<ILoadingService> Utils::Service() {
 namespace {
 engine::Ref<SceneObject> s_notice;
 /// Number of CloseNotice() calls. If this changes while a notice is loading, the notice doesn't open.
-uint32_t s_closings = 0;
+uint32_t s_closeCalls = 0;
 }  // namespace
 
 struct Utils::Dialog {
@@ -45,8 +45,8 @@ struct Utils::Dialog {
     Action onCancel, onConfirm;
     int layer = -1;
     OnCreate onCreate;
-    /// Whether the dialog opens in VaskUI, on top of the windows of the client's start.
-    bool isInVaskUI = false;
+    /// Whether the dialog opens in VaskUI, on top of the entry windows, and not in UIManager.
+    bool isEntryWindow = false;
     /// Called when the dialog's template has loaded. If this returns false, the dialog doesn't open. If this
     /// is null, the dialog always opens.
     std::function<bool()> shouldOpen;
@@ -78,11 +78,11 @@ void Utils::ShowTwoChooseWindow(const std::string& title, const std::string& tex
 void Utils::ShowNotice(const engine::Component& view, const std::string& title, const std::string& text,
                        const std::string& confirm) {
     Dialog notice{.title = title, .message = text, .confirm = confirm};
-    notice.isInVaskUI = static_cast<bool>(view.Owner().GetComponentAbove<VaskUI>());
+    notice.isEntryWindow = static_cast<bool>(view.Owner().GetComponentAbove<VaskUI>());
     // While the template loads, CloseNotice() may be called or another notice may open. In both cases, this
     // notice must not open.
-    notice.shouldOpen = [closingsBefore = s_closings] {
-        const bool wasClosed = s_closings != closingsBefore;
+    notice.shouldOpen = [closeCallsBefore = s_closeCalls] {
+        const bool wasClosed = s_closeCalls != closeCallsBefore;
         return !s_notice && !wasClosed;
     };
     notice.onCreate = [](SceneObject& window) { s_notice = &window; };
@@ -90,22 +90,27 @@ void Utils::ShowNotice(const engine::Component& view, const std::string& title, 
 }
 
 void Utils::CloseNotice() {
-    ++s_closings;
+    ++s_closeCalls;
     DestroyUI(s_notice.Get());
 }
 
+/// Opens the dialog as soon as its template has loaded.
 void Utils::Open(const Dialog& dialog) {
     const auto onLoaded = [dialog](const engine::Asset<engine::Template>& source) {
         if (!source) return;
+        // The dialog may have become unnecessary while the template was loading.
         if (dialog.shouldOpen && !dialog.shouldOpen()) return;
         Create(dialog, *source);
     };
+    // Despite its name, this is a template for any dialog with one or two buttons.
     UI::LoadTemplate(MetaCore::AssetsCenter::GetAssetsPath("UI/ServiceRetaining.prefab"), onLoaded);
 }
 
+/// Creates the dialog from its template, and shows it.
 void Utils::Create(const Dialog& dialog, const engine::Template& source) {
     const engine::Ref<SceneObject> window = engine::Instantiate(source.Root());
-    if (dialog.layer != -1) SetLayer(*window, dialog.layer);
+    constexpr int KeepTemplateLayers = -1;
+    if (dialog.layer != KeepTemplateLayers) SetLayer(*window, dialog.layer);
 
     const bool hasCancelButton = dialog.cancel.has_value();
     const auto remind = window->GetComponent<CommonRemindWindow>();
@@ -113,25 +118,28 @@ void Utils::Create(const Dialog& dialog, const engine::Template& source) {
                  hasCancelButton ? RemindWindowType::TwoChoosen : RemindWindowType::OneChoosen,
                  dialog.cancel.value_or(""), dialog.confirm, UI::RemindWindowColor::bule);
 
-    const auto onConfirm = [window, isInVaskUI = dialog.isInVaskUI, action = dialog.onConfirm] {
-        Answer(window, isInVaskUI, action);
+    const auto onConfirm = [window, isEntryWindow = dialog.isEntryWindow, action = dialog.onConfirm] {
+        ActAndClose(window, isEntryWindow, action);
     };
-    const auto onCancel = [window, isInVaskUI = dialog.isInVaskUI, action = dialog.onCancel] {
-        Answer(window, isInVaskUI, action);
+    const auto onCancel = [window, isEntryWindow = dialog.isEntryWindow, action = dialog.onCancel] {
+        ActAndClose(window, isEntryWindow, action);
     };
     remind->onConfirmClick() += engine::Delegate<void()>(onConfirm);
     if (hasCancelButton) remind->onCancelClick() += engine::Delegate<void()>(onCancel);
 
-    if (dialog.isInVaskUI)
+    // VaskUI manages the entry windows, UIManager all others.
+    if (dialog.isEntryWindow)
         VaskUI::Instance()->Open(&window->Transform(), /*isHideShowingUI=*/false);
     else
         UI::Protocol::UIManager::Open(window.Get());
     if (dialog.onCreate) dialog.onCreate(*window);
 }
 
-void Utils::Answer(const engine::Ref<SceneObject>& window, bool isInVaskUI, const Action& action) {
+/// Called when the user presses a button of a dialog: calls `action`, then closes the dialog, unless `action`
+/// has destroyed it already.
+void Utils::ActAndClose(const engine::Ref<SceneObject>& window, bool isEntryWindow, const Action& action) {
     if (action) action();
-    if (isInVaskUI && window) {
+    if (isEntryWindow && window) {
         // Create() hasn't added the dialog to VaskUI's stack of windows, so hiding it is enough.
         VaskUI::Instance()->HideWindowOnly(&window->Transform());
         window->Destroy();
@@ -142,6 +150,7 @@ void Utils::Answer(const engine::Ref<SceneObject>& window, bool isInVaskUI, cons
 
 void Utils::DestroyUI(SceneObject* window) {
     if (!window) return;
+    // Closing the window may destroy it already.
     const engine::Ref<SceneObject> closed = window;
     UI::Protocol::UIManager::Close(window);
     if (closed) closed->Destroy();
@@ -192,10 +201,12 @@ int Utils::HandLayerMgr::VRHandLayer() const {
 void Utils::HandLayerMgr::SetVRHandlayer(int layer) {
     if (layer == m_layer) return;
     m_layer = layer;
-    MoveHand(VRLeftHand(), layer, m_leftHandLayers);
-    MoveHand(VRRightHand(), layer, m_rightHandLayers);
+    MoveHand(VRLeftHand(), layer, m_formerLeftLayers);
+    MoveHand(VRRightHand(), layer, m_formerRightLayers);
 }
 
+/// Moves a hand to `layer`, and stores its previous layers in `before`. If `layer` is `FormerLayers`,
+/// restores the layers in `before` instead.
 void Utils::HandLayerMgr::MoveHand(Hand hand, int layer, Layers& before) {
     const bool movesBack = layer == FormerLayers;
     if (movesBack) {

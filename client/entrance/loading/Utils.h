@@ -65,23 +65,20 @@ public:
         using Hand = engine::Maybe<APPFramework::InputSDK::Hand>;
         static Hand VRLeftHand();
         static Hand VRRightHand();
-        /// Moves a hand to `layer`, and stores its previous layers in `before`. If `layer` is `FormerLayers`,
-        /// restores the layers in `before` instead. Does nothing to the hand if it's null.
         static void MoveHand(Hand hand, int layer, Layers& before);
 
         static constexpr int FormerLayers = -1;
         int m_layer = -1;
-        Layers m_leftHandLayers, m_rightHandLayers;
+        Layers m_formerLeftLayers, m_formerRightLayers;
     };
     static HandLayerMgr handLayerMgr;
 
 private:
     struct Dialog;
-    /// Loads the template for dialogs, then opens the dialog.
     static void Open(const Dialog& dialog);
     static void Create(const Dialog& dialog, const engine::Template& source);
-    /// Called when the user presses a button of a dialog: calls `action`, then closes the dialog.
-    static void Answer(const engine::Ref<engine::SceneObject>& window, bool isInVaskUI, const Action& action);
+    static void ActAndClose(const engine::Ref<engine::SceneObject>& window, bool isEntryWindow,
+                            const Action& action);
 };
 
 /// The next two functions show or hide an object. They do nothing if it's null.

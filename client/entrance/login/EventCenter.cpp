@@ -8,6 +8,7 @@
 namespace Telvo::Zuzi::QEL::Login {
 
 void EventCenter::AddLisnter(EventListenerDel listener) {
+    // While Send() walks the list, don't change it. Send() adds the listener afterwards.
     if (m_isDelivering)
         m_addedListeners.push_back(std::move(listener));
     else

@@ -14,16 +14,15 @@ using Done = std::function<void()>;
 using Failed = std::function<void(const std::string& failure)>;
 
 /// The running RequestToken().
-engine::TaskHandle s_signIn;
+engine::TaskHandle s_tokenRequest;
 
-/// Requests the account id and the token, stores them in the service's VerifyResult(), and calls one of the
-/// callbacks.
+/// Requests the account id and the token with which the client logs in to the worlds. Stores them in the
+/// service's VerifyResult(), and calls one of the callbacks.
 engine::Task<> RequestToken(std::shared_ptr<ILoginService> service, bool anonymous, Done onSuccess,
                             Failed onFail) {
-    /// Timeout for LoginTelvoTessera(), in seconds. It's long enough for the two requests that
-    /// LoginTelvoTessera() sends, one after the other. Without a timeout, the user would wait forever if the
-    /// server accepts a request but never responds.
-    constexpr double AnswerLimit = 16;
+    /// Long enough for the two requests that LoginTelvoTessera() sends, one after the other. Without a
+    /// timeout, the user would wait forever if the server accepts a request but never responds.
+    constexpr double TimeoutSeconds = 16;
     struct Response {
         bool hasSucceeded = false;
         std::string accountId, token;
@@ -40,7 +39,7 @@ engine::Task<> RequestToken(std::shared_ptr<ILoginService> service, bool anonymo
     };
     RestApi::Protocol::RestApiManager::LoginTelvoTessera(LoginRestAPI::LoginRestAPICookie(), onAccount,
                                                          onRefused, anonymous);
-    const std::optional<Response> result = co_await callback.WithTimeout(AnswerLimit);
+    const std::optional<Response> result = co_await callback.WithTimeout(TimeoutSeconds);
     const Response response = result.value_or(Response{.error = "No response in time"});
 
     if (response.hasSucceeded) {
@@ -65,13 +64,14 @@ void LoginRestAPI::Login(bool anonymous, Done onSuccess, Failed onFail) {
     }
 
     Stop();
+    // Forget the last user's account until the response arrives.
     service->VerifyResult().vr_account_id.clear();
     service->VerifyResult().vr_token.clear();
-    s_signIn = APPFramework::Utility::App::Instance()->StartTask(
+    s_tokenRequest = APPFramework::Utility::App::Instance()->StartTask(
         RequestToken(service, anonymous, std::move(onSuccess), std::move(onFail)));
 }
 
-void LoginRestAPI::Stop() { s_signIn.Stop(); }
+void LoginRestAPI::Stop() { s_tokenRequest.Stop(); }
 
 std::string LoginRestAPI::LoginRestAPICookie() {
     const std::shared_ptr<ILoginService> service = Utils::Service();
@@ -81,7 +81,6 @@ std::string LoginRestAPI::LoginRestAPICookie() {
     return (result.isWebKAVRO ? "ENKAVRO=" : "KAVRO=") + result.kavro;
 }
 
-/// Returns the failure as JSON text.
 std::string LoginRestAPI::LoginFailedFormat(int64_t status_code, int32_t error_code,
                                             const std::string& message, const std::string& error_tips) {
     engine::JsonData failure;

@@ -11,7 +11,8 @@
 namespace Telvo::Zuzi::QEL::Login {
 
 std::shared_ptr<ILoginService> Utils::Service() {
-    // Use a weak pointer, to leave the service's lifetime to the ServiceManager.
+    // Keep the service, so that the ServiceManager needn't search for it at each call. Use a weak pointer, to
+    // leave the service's lifetime to the ServiceManager.
     static std::weak_ptr<ILoginService> cached;
     std::shared_ptr<ILoginService> service = cached.lock();
     if (!service && APPFramework::ServiceManager::TryGet(service)) cached = service;

@@ -12,10 +12,13 @@ namespace Telvo::Zuzi::QEL::Notice {
 template <typename T>
 class ComponentPool {
 public:
+    /// Creates a pool for copies of `source` and its object. While a copy is in use, it's a child of
+    /// `parent`.
     ComponentPool(T& source, engine::SceneObject& parent)
         : m_template(&source),
           parent(&parent),
           m_storage(engine::SceneObject::Create("gameobjPool", &parent)) {
+        // This hides the unused copies, which are below this object.
         m_storage->SetActive(false);
     }
     ComponentPool(const ComponentPool&) = delete;
@@ -25,7 +28,7 @@ public:
     }
 
     /// Shows a copy as the last child of the pool's parent object, and returns it. Creates a new copy only if
-    /// there is no unused one.
+    /// there is no unused one. `needResetScale`: whether to set the copy's scale to 1.
     T& Spawn(bool needResetScale) {
         // Unused copies may have been destroyed meanwhile, so search for one that still exists.
         engine::Ref<T> view;
@@ -40,11 +43,14 @@ public:
         engine::SceneObject& object = view->Owner();
         object.SetActive(true);
         object.SetParent(parent.Get());
+        // SetParent() has kept the copy's old place in the world. Reset it; then the parent's layout moves
+        // the copy to its new place.
         object.Transform().SetLocalPosition(engine::Vector3::One());
         if (needResetScale) object.Transform().SetLocalScale(engine::Vector3::One());
         m_used.push_back(view);
         return *view;
     }
+    /// Hides a copy that is no longer needed, so that Spawn() can use it again.
     void Release(T& view) {
         view.Owner().SetActive(false);
         std::erase(m_used, engine::Ref<T>(&view));
@@ -52,8 +58,8 @@ public:
         view.Owner().SetParent(m_storage.Get());
     }
     void ReleaseAll() {
-        // Release the copies in reverse order. Spawn() then returns them in the same order as last time. If
-        // the same texts are shown again, each copy already has its text.
+        // Release() removes the copy from `m_used`. Begin with the last copy, because Spawn() then returns
+        // them in their old order: if the same texts are shown again, each copy already has its text.
         while (!m_used.empty()) {
             if (m_used.back())
                 Release(*m_used.back());

@@ -38,14 +38,14 @@ std::vector<WrittenLink> FindLinks(const std::string& text) {
     std::vector<WrittenLink> links;
     size_t begin = text.find(BeginTag), addressEnd = 0;
     while (begin != text.npos) {
-        const size_t address = begin + BeginTag.size();
-        // Search again only if the last result is before this address. Otherwise, a text with many incomplete
-        // links would take very long.
-        if (addressEnd < address) addressEnd = text.find_first_of("> \t\n", address);
+        const size_t addressBegin = begin + BeginTag.size();
+        // Find the end of the address. If the last result is behind this position, use it again. Otherwise, a
+        // text with many incomplete links would take very long.
+        if (addressEnd < addressBegin) addressEnd = text.find_first_of("> \t\n", addressBegin);
         if (addressEnd == text.npos) break;
-        const bool isAddressValid = text[addressEnd] == '>' && addressEnd != address;
+        const bool isAddressValid = text[addressEnd] == '>' && addressEnd != addressBegin;
         if (!isAddressValid) {
-            begin = text.find(BeginTag, address);
+            begin = text.find(BeginTag, addressBegin);
             continue;
         }
 
@@ -55,14 +55,15 @@ std::vector<WrittenLink> FindLinks(const std::string& text) {
         const size_t end = textEnd + EndTag.size();
         links.push_back({.begin = begin,
                          .end = end,
-                         .address = text.substr(address, addressEnd - address),
+                         .address = text.substr(addressBegin, addressEnd - addressBegin),
                          .text = text.substr(textBegin, textEnd - textBegin)});
         begin = text.find(BeginTag, end);
     }
     return links;
 }
 
-/// Returns `text` with each of its links as coloured text. Adds `mark` at both ends of each link.
+/// Returns `text` with each of its links as coloured text, and puts `mark` at both ends of each link. `mark`
+/// is empty if the result is displayed, or LinkMarkText if the caller searches it for the links.
 std::string ColourLinks(const std::string& text, const std::vector<WrittenLink>& links,
                         const std::string& mark) {
     std::string markup;
@@ -83,8 +84,11 @@ std::string HyperlinkText::ShownText() const {
 }
 
 std::vector<HyperlinkText::HyperlinkInfo> HyperlinkText::Links() const {
+    // If the text already contains marks, remove them, because they would be taken for the ends of links.
     const std::string text = engine::ReplaceAll(Text(), LinkMarkText, "");
     const std::vector<WrittenLink> written = FindLinks(text);
+    // The displayed text has no tags, so the links have other positions there. To find them, put marks around
+    // the links.
     const std::u32string marked = engine::ui::ReadMarkup(ColourLinks(text, written, LinkMarkText)).text;
 
     // Count the displayed characters up to each mark.
@@ -97,7 +101,7 @@ std::vector<HyperlinkText::HyperlinkInfo> HyperlinkText::Links() const {
             ++index;
     }
 
-    // Each link has two marks, at its start and at its end.
+    // Each link has two marks, at its start and at its end. Make sure that the loop below finds all of them.
     marks.resize(2 * written.size());
     std::vector<HyperlinkInfo> links;
     for (size_t i = 0; i < written.size(); ++i) {
@@ -107,10 +111,12 @@ std::vector<HyperlinkText::HyperlinkInfo> HyperlinkText::Links() const {
     return links;
 }
 
+/// Opens the link that the user has tapped, if any.
 void HyperlinkText::OnPointerClick(engine::ui::PointerData& data) {
     const auto position = engine::ui::ScreenToLocal(Rectangle(), data.position, data.PressCamera());
     if (!position) return;
     for (const HyperlinkInfo& link : Links()) {
+        // If the link is broken across lines, it has an area on each line.
         const int length = link.endIndex - link.startIndex;
         const auto areas = ShownLayout().RangeRectangles(link.startIndex, length);
         const bool isClicked = std::ranges::any_of(

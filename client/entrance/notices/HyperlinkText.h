@@ -19,7 +19,7 @@ public:
         std::string name;
     };
 
-    /// Returns the links in the current text.
+    /// Returns the links in the current text, with their positions in the displayed text.
     std::vector<HyperlinkInfo> Links() const;
     /// Raised with the address when the user taps a link, before the address opens.
     engine::Event<const std::string&> onHrefClick;
@@ -33,7 +33,6 @@ protected:
     std::string ShownText() const override;
 
 private:
-    /// Opens web addresses in the system's browser. Does nothing with other addresses.
     static void OpenInBrowser(const std::string& address);
 };
 

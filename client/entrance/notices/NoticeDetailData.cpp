@@ -52,6 +52,7 @@ NoticeDetailData::NoticeDetailData(const std::string& json) {
 
 // --- Blocks
 
+/// Reads the children of this node into `datas`.
 void NoticeDetailData::CheckChild(const JsonData& node) {
     const JsonData* child = node.GetValue("child");
     if (!child) return;
@@ -62,6 +63,7 @@ void NoticeDetailData::CheckChild(const JsonData& node) {
     }
 }
 
+/// Reads a node and its children into `datas`. If the node can't be read, logs that and leaves it out.
 void NoticeDetailData::Parse(const JsonData& node) {
     try {
         const std::string tag = node.GetValue("tag", "");
@@ -71,6 +73,7 @@ void NoticeDetailData::Parse(const JsonData& node) {
             return;
         }
 
+        // If this text is in a list entry, the next paragraph is no longer the entry's first one.
         m_isAtEntryStart = false;
         AddText(node.GetValue("text", ""), /*startsElement=*/false);
     } catch (const std::exception& error) {
@@ -84,6 +87,7 @@ void NoticeDetailData::ParseTag(const std::string& tag, const JsonData& node) {
     } else if (tag == "h1" || tag == "h2") {
         AddTitle(tag == "h1" ? Type::FirstTitle : Type::SecondTitle, ParseRichText(node.GetValue("child")));
     } else if (tag == "p") {
+        // Start a new element, to which the paragraph's text is then added.
         AddText("", /*startsElement=*/true);
         CheckChild(node);
     } else if (tag == "br") {
@@ -104,6 +108,7 @@ void NoticeDetailData::ParseTag(const std::string& tag, const JsonData& node) {
 
 void NoticeDetailData::ParseListEntry(const JsonData& node) {
     datas.push_back({.type = Type::Content, .haveLi = true});
+    // The entry's first paragraph belongs to this element, so AddText() mustn't start another one for it.
     m_isAtEntryStart = true;
     CheckChild(node);
     m_isAtEntryStart = false;
@@ -124,17 +129,19 @@ void NoticeDetailData::ParseLink(const JsonData& node) {
     AddText(isSupported ? "<a href=" + address + ">" + text + "</a>" : text, /*startsElement=*/true);
 }
 
+/// Appends text to the previous element. Starts a new element if the previous one isn't a text, if `text` is
+/// a line break, or if `startsElement` is true.
 void NoticeDetailData::AddText(const std::string& text, bool startsElement) {
-    // Continue the previous text, unless the caller wants a new one or this is a line break.
     const bool isAfterText = !datas.empty() && datas.back().type == Type::Content;
     if (isAfterText && !startsElement && text != "\n") {
         datas.back().detail += text;
         return;
     }
 
-    // The first paragraph in a list entry belongs to the entry, so don't start a new element for it.
-    const bool isNewParagraph = startsElement && text.empty();
-    if (isNewParagraph && m_isAtEntryStart) return;
+    // ParseTag() starts each paragraph with an empty text. The first paragraph in a list entry needs no new
+    // element, because the entry has just started one.
+    const bool isParagraphStart = startsElement && text.empty();
+    if (isParagraphStart && m_isAtEntryStart) return;
 
     datas.push_back({Type::Content, text});
 }
@@ -144,6 +151,7 @@ void NoticeDetailData::AddImage(const JsonData& node) {
     if (!address.empty()) datas.push_back({Type::Image, address});
 }
 
+/// Adds a title. Titles of the same type that follow each other become one.
 void NoticeDetailData::AddTitle(Type type, const std::string& text) {
     if (!datas.empty() && datas.back().type == type)
         datas.back().detail += text;
@@ -153,6 +161,8 @@ void NoticeDetailData::AddTitle(Type type, const std::string& text) {
 
 // --- Inline elements
 
+/// Returns the text of a node, or of all nodes in an array, with markup. If there are pictures between the
+/// texts, adds them to `datas`, so they appear before the text.
 std::string NoticeDetailData::ParseRichText(const JsonData* value) {
     if (!value) return "";
     if (!value->IsArray()) return ParseInline(*value);
@@ -161,6 +171,7 @@ std::string NoticeDetailData::ParseRichText(const JsonData* value) {
     return text;
 }
 
+/// Returns the text of a node with markup. Pictures can't stand in a text, so they become elements before it.
 std::string NoticeDetailData::ParseInline(const JsonData& node) {
     if (node.GetValue("node", "") == "text") return node.GetValue("text", "");
     const std::string tag = node.GetValue("tag", "");
@@ -174,17 +185,20 @@ std::string NoticeDetailData::ParseInline(const JsonData& node) {
     return tag == "span" ? ParseSpan(node, text) : text;
 }
 
+/// Returns `text` in the colour that the style of `node` sets.
 std::string NoticeDetailData::ParseSpan(const JsonData& node, const std::string& text) {
     const JsonData* attributes = node.GetValue("attr");
     const JsonData* style = attributes ? attributes->GetValue("style") : nullptr;
     if (!style) return text;
 
-    // The style comes as an array of words: "color:", "rgb(255,", "102,", "0);"
+    // The announcement's HTML was converted to JSON, which has split the style into words: "color:",
+    // "rgb(255,", "102,", "0);"
     const std::vector<JsonData>& words = style->Elements();
     const auto isColour = [](const JsonData& word) { return word.ToString().starts_with("color:"); };
     const auto property = std::ranges::find_if(words, isColour);
     if (property == words.end()) return text;
 
+    // The three words behind "color:" are the value. If there are fewer, ToHexColour() logs an error.
     std::string colour;
     const bool hasValue = words.end() - property > 3;
     if (hasValue) colour = property[1].ToString() + property[2].ToString() + property[3].ToString();

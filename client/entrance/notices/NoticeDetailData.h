@@ -37,24 +37,18 @@ public:
 private:
     using JsonData = engine::JsonData;
 
-    /// Reads the children of this node into `datas`.
     void CheckChild(const JsonData& node);
     void Parse(const JsonData& node);
     void ParseTag(const std::string& tag, const JsonData& node);
     void ParseListEntry(const JsonData& node);
     void ParseLine(const JsonData& node);
     void ParseLink(const JsonData& node);
-    /// Adds text. It belongs to the previous element if that is a text as well, unless `startsElement` is
-    /// true or `text` is a line break.
     void AddText(const std::string& text, bool startsElement);
     void AddImage(const JsonData& node);
     void AddTitle(NoticeDetailItemType type, const std::string& text);
 
-    /// Returns the text of a node, or of all nodes in an array, with markup. If there are pictures between
-    /// the texts, adds them to `datas`, so they appear before the text.
     std::string ParseRichText(const JsonData* value);
     std::string ParseInline(const JsonData& node);
-    /// Returns `text` in the colour that the style of `node` sets.
     std::string ParseSpan(const JsonData& node, const std::string& text);
 
     /// Whether a list entry has begun, and neither a text without a tag nor a separator line has been read in

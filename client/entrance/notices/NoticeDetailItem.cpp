@@ -48,6 +48,7 @@ void ShowLoading(const SceneObject& picture, bool on) {
 
 }  // namespace
 
+/// Creates the pools from which ShowElement() gets its objects.
 void NoticeDetailItem::Init() {
     if (isInit) return;
 
@@ -70,7 +71,9 @@ void NoticeDetailItem::Init() {
 
 void NoticeDetailItem::OnEnabled() {
     Init();
+    // Remove the elements that were shown before this object was hidden.
     ReleaseAll();
+    // Hide the template for separator lines: only its copies are shown.
     line->SetActive(false);
 }
 
@@ -84,13 +87,17 @@ void NoticeDetailItem::OnDisabled() {
     for (const auto& [url, picture] : std::exchange(m_pictures, {})) LocalCacheTools::ReleaseTexture(url);
 }
 
+/// Removes all elements that are shown.
 void NoticeDetailItem::ReleaseAll() {
-    ++m_showCount;
+    // Pictures that are still loading belong to the old elements. LoadPicture() doesn't show them if this
+    // number has changed.
+    ++m_contentNumber;
     for (Texts* pool : {linePool.get(), firstTitlePool.get(), secondTitlePool.get()}) pool->ReleaseAll();
     contentPool->ReleaseAll();
     imagePool->ReleaseAll();
 }
 
+/// Shows the elements of an announcement.
 void NoticeDetailItem::Refresh(const NoticeDetailData& data) {
     ReleaseAll();
     const size_t count = CountWithinLimits(data.datas);
@@ -129,9 +136,11 @@ void NoticeDetailItem::ShowTitle(Texts& pool, const std::string& text) {
     title.GetComponentBelow<TextGraphic>(/*withInactive=*/true)->SetText(text);
 }
 
+/// Shows a text. `isEntry`: whether it's a list entry, which has a bullet point.
 void NoticeDetailItem::ShowText(const std::string& text, bool isEntry) {
     HyperlinkText& view = contentPool->Spawn(/*needResetScale=*/true);
     const std::string indent = std::string(NoBreakSpace) + NoBreakSpace;
+    // A line break becomes an empty line: a label with nothing but spaces.
     if (text == "\n")
         view.SetText(indent);
     else
@@ -156,6 +165,7 @@ void NoticeDetailItem::ShowImage(const std::string& url) {
         LoadPicture(image, url);
 }
 
+/// Loads the picture at `url`, and shows it in `image` unless another announcement is open by then.
 void NoticeDetailItem::LoadPicture(RawImage& image, const std::string& url) {
     // Load only web addresses. Any other address would be read as a file on this device.
     const auto address = engine::Url::Parse(url);
@@ -164,11 +174,11 @@ void NoticeDetailItem::LoadPicture(RawImage& image, const std::string& url) {
         return;
     }
 
-    const auto onLoaded = [this, url, view = engine::Ref(&image), showCount = m_showCount](
+    const auto onLoaded = [this, url, view = engine::Ref(&image), contentNumber = m_contentNumber](
                               int32_t code, const Picture& picture) {
         if (code != LocalCacheTools::Success || !picture) return;
         m_pictures[url] = picture;
-        const bool isSameAnnouncement = showCount == m_showCount;
+        const bool isSameAnnouncement = contentNumber == m_contentNumber;
         if (view && isSameAnnouncement && view->Owner().ActiveInHierarchy()) ShowPicture(*view, picture);
     };
     constexpr MetaCore::PictureLimits Limits{
@@ -177,6 +187,7 @@ void NoticeDetailItem::LoadPicture(RawImage& image, const std::string& url) {
 }
 
 void NoticeDetailItem::ShowPicture(RawImage& image, const Picture& picture) {
+    // Without this, the picture's borders would get some colour from the opposite border.
     picture->wrap = engine::TextureWrap::Clamp;
     image.SetPicture(picture);
     image.SetColour(engine::Colour::White());

@@ -35,7 +35,6 @@ private:
     void ShowTitle(Texts& pool, const std::string& text);
     void ShowText(const std::string& text, bool isEntry);
     void ShowImage(const std::string& url);
-    /// Loads the picture at `url`, and shows it in `image` unless another announcement is open by then.
     void LoadPicture(RawImage& image, const std::string& url);
     void ShowPicture(RawImage& image, const Picture& picture);
 
@@ -46,9 +45,9 @@ private:
     std::unique_ptr<ComponentPool<RawImage>> imagePool;
     /// The pictures that have loaded. The keys are their addresses.
     std::map<std::string, Picture> m_pictures;
-    /// Increases whenever the shown elements are removed. If it has increased when a picture has loaded, the
-    /// picture isn't shown: its view may already belong to the next announcement.
-    int m_showCount = 0;
+    /// Increases whenever the shown elements are removed. If it has increased while a picture was loading,
+    /// the picture isn't shown: its view may already belong to the next announcement.
+    int m_contentNumber = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Notice

@@ -15,14 +15,15 @@ std::string NoticeMessage::GetAppVersion() {
     std::vector<std::string> parts =
         engine::Split(APPFramework::Native::DeviceInterface::Instance()->GetAppVersion(), ".");
     if (parts.size() > 3) parts.resize(3);
-    // Return the part behind the colon: the localised text consists of a label, a colon and the version. If
-    // there is no colon, return all of it.
+    // The localised text consists of a label, a colon and the version, for example "版本:2.5.1". Return the
+    // part behind the colon; the whole text if there is no colon.
     const std::string text = MetaCore::Utils::GetText("WaitPanelVersion", engine::Join(parts, "."));
     const std::vector<std::string> pieces = engine::Split(text, ":");
     return pieces.size() > 1 ? pieces[1] : text;
 }
 
 void NoticeMessage::GetNotice(HttpCallBack onSuccess, HttpCallBack onError) {
+    // All devices get the announcements for Android.
     engine::JsonData body;
     body["group_type"] = ANDROID_GROUP;
     body["filter_id"] = engine::Device::Get().UniqueId();
@@ -33,11 +34,12 @@ void NoticeMessage::GetNotice(HttpCallBack onSuccess, HttpCallBack onError) {
         onSuccess(text);
     };
     const auto onFailure = [onError](int64_t, const std::string& error) { onError(error); };
-    /// Timeout in seconds. The window for announcements stays empty until the request ends.
-    constexpr int Timeout = 30;
-    APPFramework::Utility::App::Instance()->StartTask(RestApi::Protocol::RestApiManager::_http(
-        NOTICECONFIG(), "POST", body.Write(), /*reqHeaders=*/{}, onResponse, onFailure, Timeout,
-        /*vrCookie=*/true));
+    // Without a timeout, the window for announcements could stay empty.
+    constexpr int TimeoutSeconds = 30;
+    constexpr bool WithAccount = true;
+    APPFramework::Utility::App::Instance()->StartTask(
+        RestApi::Protocol::RestApiManager::_http(NOTICECONFIG(), "POST", body.Write(), /*reqHeaders=*/{},
+                                                 onResponse, onFailure, TimeoutSeconds, WithAccount));
 }
 
 }  // namespace Telvo::Zuzi::QEL::Notice

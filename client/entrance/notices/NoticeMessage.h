@@ -14,6 +14,7 @@ public:
                                 *VR_GROUP = "0100";
 
     static std::string NOTICECONFIG();
+    /// Calls `onSuccess` with the response, or `onError` with the reason.
     static void GetNotice(HttpCallBack onSuccess, HttpCallBack onError);
     /// Returns the client's version in the form that announcements use, for example "2.5.1".
     static std::string GetAppVersion();

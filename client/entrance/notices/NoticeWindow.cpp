@@ -24,6 +24,7 @@ constexpr size_t MaxNotices = 100;
 /// Maximum length of a title in bytes. Longer titles don't fit into the list anyway.
 constexpr size_t MaxTitleBytes = 200;
 
+/// Returns the announcement's title, and cuts it off if it's too long.
 std::string TitleOf(const JsonData& notice) {
     std::string title = notice.GetValue("title", "");
     if (title.size() <= MaxTitleBytes) return title;
@@ -35,13 +36,14 @@ std::string TitleOf(const JsonData& notice) {
 }
 }  // namespace
 
+/// Finds the window's parts. Does nothing if that has already been done.
 void NoticeWindow::Init() {
     if (isInit) return;
     const auto part = [this](WindowPart index) -> engine::SceneObject& { return *Utils::Get(index, this); };
     m_content = part(DetailPart).GetComponent<NoticeDetailItem>().Get();
     engine::SceneObject& titleList = part(TitleListPart);
     m_titleGroup = titleList.GetComponent<engine::ui::ToggleGroup>().Get();
-    m_titles =
+    m_titlePool =
         std::make_unique<Titles>(*part(TitlePart).GetComponent<engine::RectangleTransform>(), titleList);
     part(ClosePart).GetComponent<engine::ui::Button>()->onClick += {this, &NoticeWindow::Close};
     m_scrolledArea = part(ContentAreaPart).GetComponent<engine::RectangleTransform>().Get();
@@ -51,14 +53,15 @@ void NoticeWindow::Init() {
     isInit = true;
 }
 
+/// Requests the announcements each time the window is shown.
 void NoticeWindow::OnEnabled() {
     Init();
-    m_titles->ReleaseAll();
+    m_titlePool->ReleaseAll();
 
     // Ignore the response if the window has been destroyed or hidden meanwhile.
-    ++m_showCount;
-    const auto isStillShown = [self = engine::Ref(this), showCount = m_showCount] {
-        return self && self->m_showCount == showCount;
+    ++m_visibilityChanges;
+    const auto isStillShown = [self = engine::Ref(this), visibilityChanges = m_visibilityChanges] {
+        return self && self->m_visibilityChanges == visibilityChanges;
     };
     const auto onSuccess = [this, isStillShown](const std::string& text) {
         if (isStillShown()) OnSuccess(text);
@@ -71,33 +74,36 @@ void NoticeWindow::OnEnabled() {
 
 void NoticeWindow::OnDisabled() {
     if (!isInit) return;
-    ++m_showCount;
+    // Ignore the response to a running request.
+    ++m_visibilityChanges;
     ShowMessage("");
     ClearNotices();
 }
 
 void NoticeWindow::ClearNotices() {
-    m_titles->ReleaseAll();
+    m_titlePool->ReleaseAll();
     m_notices.clear();
 }
 
 int64_t NoticeWindow::GetCurrentTimestamp() { return engine::Application::Get().clock.UtcMilliseconds(); }
 
+/// Shows the announcements from the server's response `text`, and selects the first one.
 void NoticeWindow::OnSuccess(const std::string& text) {
     ClearNotices();
     LoggerUtils::Log("公告信息拉取成功  " + text);
     AddAll(text);
 
-    const auto& titles = m_titles->ActiveComponents();
+    const auto& titles = m_titlePool->ActiveComponents();
     ShowMessage(titles.empty() ? m_emptyText : "");
     if (titles.empty()) return;
 
-    // Select the first announcement.
     Toggle& first = *titles.front()->Owner().GetComponentBelow<Toggle>();
-    SwitchNotice(/*selected=*/true, 0, first);
+    SwitchNotice(/*selected=*/true, /*index=*/0, first);
+    // Don't notify, because that would call SwitchNotice() again.
     first.SetIsOnWithoutNotify(true);
 }
 
+/// Adds the announcements from the server's response `text` to the list.
 void NoticeWindow::AddAll(const std::string& text) {
     JsonData response;
     engine::CatchAndLog("Announcements", [&] { response = JsonData::Parse(text); });
@@ -115,6 +121,7 @@ void NoticeWindow::OnError(const std::string& text) {
     ShowMessage(MetaCore::Lang::Instance().FormatString("network_exception"));
 }
 
+/// Shows a message in place of announcements, or hides it if `text` is empty.
 void NoticeWindow::ShowMessage(const std::string& text) {
     const auto message = Utils::Get(MessagePart, this);
     if (!message) return;
@@ -127,13 +134,14 @@ bool NoticeWindow::IsCurrent(const JsonData& notice) {
     return now >= notice.GetValue("begin_time", int64_t{0}) && now <= notice.GetValue("end_time", int64_t{0});
 }
 
+/// Adds an announcement to the list, unless its time is over or hasn't come yet.
 void NoticeWindow::Add(const JsonData& notice) {
     if (!IsCurrent(notice)) return;
     const JsonData* content = notice.GetValue("content_to_json");
     m_notices.emplace_back(content ? content->Write() : "{}");
     const size_t position = m_notices.size() - 1;
 
-    engine::SceneObject& title = m_titles->Spawn(/*needResetScale=*/true).Owner();
+    engine::SceneObject& title = m_titlePool->Spawn(/*needResetScale=*/true).Owner();
     if (const auto label = title.GetComponentBelow<TextGraphic>()) label->SetText(TitleOf(notice));
 
     // The title may have belonged to another announcement before.
@@ -148,6 +156,7 @@ void NoticeWindow::Add(const JsonData& notice) {
     HighlightTitle(toggle, /*selected=*/false);
 }
 
+/// Makes the title with this toggle look selected or not.
 void NoticeWindow::HighlightTitle(const Toggle& toggle, bool selected) {
     const auto label = toggle.Owner().Find("Label");
     if (!label) return;
@@ -158,11 +167,13 @@ void NoticeWindow::HighlightTitle(const Toggle& toggle, bool selected) {
     text->SetOutline(selected ? 2 : 0, engine::Colour::Clear());
 }
 
-void NoticeWindow::SwitchNotice(bool selected, size_t i, Toggle& toggle) {
+/// Called when the title with this toggle has been selected or deselected. If it's selected, shows its
+/// announcement, which is `m_notices[index]`.
+void NoticeWindow::SwitchNotice(bool selected, size_t index, Toggle& toggle) {
     HighlightTitle(toggle, selected);
     if (!selected || !toggle.Owner().ActiveInHierarchy()) return;
 
-    m_content->Refresh(m_notices.at(i));
+    m_content->Refresh(m_notices.at(index));
     // Scroll back to the top.
     const engine::Vector3 position = m_scrolledArea->LocalPosition();
     m_scrolledArea->SetLocalPosition({position.x, 0, 0});

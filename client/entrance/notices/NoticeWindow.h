@@ -31,17 +31,12 @@ private:
     void Init();
     void ClearNotices();
     void OnSuccess(const std::string& text);
-    /// Shows a message in place of announcements, or hides it if `text` is empty.
     void ShowMessage(const std::string& text);
     void OnError(const std::string& text);
-    /// Adds the announcements from the server's response `text`.
     void AddAll(const std::string& text);
-    /// Adds an announcement to the list. Does nothing if its time is over or hasn't come yet.
     void Add(const engine::JsonData& notice);
-    /// Makes the title with this toggle look selected or not.
     static void HighlightTitle(const Toggle& toggle, bool selected);
-    /// Shows whether the title with this toggle is selected. If it is, shows the announcement `m_notices[i]`.
-    void SwitchNotice(bool selected, size_t i, Toggle& toggle);
+    void SwitchNotice(bool selected, size_t index, Toggle& toggle);
 
     bool isInit = false;
     /// Shows the content of the selected announcement.
@@ -49,13 +44,14 @@ private:
     engine::Ref<engine::ui::ToggleGroup> m_titleGroup;
     /// The scrolled area that contains `m_content`.
     engine::Ref<engine::RectangleTransform> m_scrolledArea;
-    std::unique_ptr<Titles> m_titles;
+    std::unique_ptr<Titles> m_titlePool;
     /// The announcements in the list, in the order of their titles.
     std::vector<NoticeDetailData> m_notices;
     /// The message that is shown if there are no announcements.
     std::string m_emptyText;
-    /// Changes each time the window is shown or hidden, so that responses to older requests can be ignored.
-    int m_showCount = 0;
+    /// Counts how often the window has been shown or hidden. If this has changed since a request was sent,
+    /// the response is ignored.
+    int m_visibilityChanges = 0;
 };
 
 /// Component on the template for the titles in a NoticeWindow's list.

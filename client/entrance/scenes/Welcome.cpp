@@ -19,7 +19,8 @@ using Telvo::Zuzi::QEL::MetaEntrance::MetaLogic;
 
 namespace {
 
-/// Places the canvas in the world, because a headset has no screen to draw it on.
+/// Places the canvas in the world, because a headset has no screen to draw it on. The canvas is as far away
+/// from the user as the windows that VaskUI shows.
 void PlaceInWorld(engine::ui::Canvas& canvas) {
     namespace headset = Telvo::Zuzi::QEL::UI::headset;
     headset::MakeWorldCanvas(canvas);
@@ -34,16 +35,19 @@ void Welcome::SetLogoActive(bool isActive) {
 }
 
 void Welcome::OnFrame() {
+    // Hide the turning symbol while a window asks the user something.
     const auto windows = Telvo::Vask::Internal::UI::VaskUI::ExistingInstance();
     const bool isWindowOpen = windows && windows->WindowCount() != 0;
     if (windows && waiting) waiting->SetActive(!isWindowOpen);
 
     // The client is working on its start, which needs many frames.
-    const bool isLoading = m_wasShown && !isWindowOpen;
+    const bool isLoading = m_canStartContinue && !isWindowOpen;
     if (isLoading) engine::Application::Get().BoostFrameRate();
 }
 
+/// Shows the welcome picture for some time, then lets the client's start continue.
 engine::Task<> Welcome::Show() {
+    // Choose the device's input mode (`needHand` has no effect), and put the player at the scene's origin.
     PlayerSetting::inputMode(/*needHand=*/false);
     PlayerSetting::Instance()->SetPosition({});
     PlayerSetting::Instance()->SetRotation({});
@@ -56,10 +60,10 @@ engine::Task<> Welcome::Show() {
             canvas->SetMode(engine::ui::CanvasMode::ScreenOverlay);
     }
 
-    constexpr double LongEnoughToRead = 2;
-    co_await engine::Seconds(LongEnoughToRead);
-    m_wasShown = true;
-    // Let the client's start continue.
+    constexpr double SecondsToRead = 2;
+    co_await engine::Seconds(SecondsToRead);
+    m_canStartContinue = true;
+    // MetaLogic waits for this, then opens the next scene.
     MetaLogic::Instance->StepFinished = true;
 }
 

@@ -28,7 +28,7 @@ private:
     engine::Task<> Show();
 
     /// Whether the picture has been visible for long enough, so that the client's start may continue.
-    bool m_wasShown = false;
+    bool m_canStartContinue = false;
 };
 
 }  // namespace WelcomeScene

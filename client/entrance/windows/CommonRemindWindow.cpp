@@ -2,14 +2,15 @@
 
 namespace Telvo::Vask::Internal::UI {
 
+/// Adds the component that does the work, Zuzi::QEL::UI::CommonRemindWindow. The template has set the
+/// window's parts in this component, so copies them.
 void CommonRemindWindow::OnCreated() {
-    // Add the component that does the work.
     impl = Owner().GetOrAddComponent<Real>();
     if (cancelBtn && confirmBtn) {
         cancelBtnTxt = cancelBtn->Owner().GetComponentBelow<engine::ui::RichLabel>(/*withInactive=*/true);
         confirmBtnTxt = confirmBtn->Owner().GetComponentBelow<engine::ui::RichLabel>(/*withInactive=*/true);
     }
-    // It needs all parts of this one.
+    // Both components inherit their parts from RemindWindowParts.
     static_cast<RemindWindowParts&>(*impl) = *this;
 }
 

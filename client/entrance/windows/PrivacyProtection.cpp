@@ -26,22 +26,22 @@ void PrivacyProtection::OnCreated() {
 }
 
 void PrivacyProtection::OpenPage(const std::string& url) {
-    // If there is no browser, ShowPageInWebView() needs the address.
+    // If the device has no browser, ShowPageInWebView() is called, and needs the address.
     currentOpenUrl = url;
     engine::Device::Get().openUrl(currentOpenUrl);
 }
 
 bool PrivacyProtection::ShowPageInWebView() {
-    const auto window = engine::Scenes::Get().FindFirst<PrivacyProtection>(/*withInactive=*/true);
-    // Don't open the page twice: if this window is hidden, the page is already open in front of it.
-    if (window && window->Owner().ActiveInHierarchy()) window->OpenWebView();
-    return static_cast<bool>(window);
+    const auto privacyWindow = engine::Scenes::Get().FindFirst<PrivacyProtection>(/*withInactive=*/true);
+    // If the privacy window is hidden, the page is open already. Don't open it twice.
+    if (privacyWindow && privacyWindow->Owner().ActiveInHierarchy()) privacyWindow->OpenWebView();
+    return static_cast<bool>(privacyWindow);
 }
 
 void PrivacyProtection::OpenWebView() {
-    const auto prefab =
+    const auto windowTemplate =
         engine::Resources::Load<engine::Template>(AssetsCenter::GetAssetsPath("UI/ProtocolWebView"));
-    const engine::Ref<engine::SceneObject> window = engine::Instantiate(prefab->Root());
+    const engine::Ref<engine::SceneObject> window = engine::Instantiate(windowTemplate->Root());
     const auto view = engine::Ref(window->GetComponent<ProtocolWebView>());
 
     const auto onRefresh = [view, self = engine::Ref(this)] { view->Load(self->currentOpenUrl); };

@@ -38,7 +38,6 @@ public:
                          (), ())
 
 private:
-    /// Opens a page in the system's browser.
     void OpenPage(const std::string& url);
 };
 

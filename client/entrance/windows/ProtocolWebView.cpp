@@ -17,8 +17,8 @@ void ProtocolWebView::Init(std::string address, Action refresh, Action close) {
 
 void ProtocolWebView::OnCreated() {
     if (webView) {
-        const auto onFailed = [this](const std::string& failed) {
-            if (webView) Spheral::ErrorPage::Show(*webView, failed);
+        const auto onFailed = [this](const std::string& failedAddress) {
+            if (webView) Spheral::ErrorPage::Show(*webView, failedAddress);
         };
         webView->finished += {this, &ProtocolWebView::OnPageFinished};
         webView->failed += {this, onFailed};
@@ -63,6 +63,7 @@ void ProtocolWebView::OnPageFinished(std::string) {
     APPFramework::Utility::LoggerUtils::Log("webView OnPageFinished", "ProtocolWebView");
 }
 
+/// Requests the address, and shows the response in the labels or in the web view.
 engine::Task<> ProtocolWebView::FetchAndShow(engine::Ref<ProtocolWebView> view, std::string address) {
     const auto request = engine::HttpRequest::Send({.url = address});
     co_await request;
@@ -72,8 +73,8 @@ engine::Task<> ProtocolWebView::FetchAndShow(engine::Ref<ProtocolWebView> view, 
     const bool hasFailed = !response.Succeeded();
     if (hasFailed) engine::LogWarning("Can't load the text of an agreement: {0}", response.error);
 
-    // Show web pages in the web view. If the request has failed and no text is visible yet, use the web view
-    // as well: it shows the reason.
+    // Show web pages in the web view. If the request has failed and no earlier text is visible, use the web
+    // view as well: if it fails, too, it shows an error page with a button to try again.
     const bool isWebPage = response.headers["Content-Type"].starts_with("text/html");
     const bool isTextVisible = !view->m_texts[0].empty();
     if (isWebPage || (hasFailed && !isTextVisible)) {
@@ -83,7 +84,7 @@ engine::Task<> ProtocolWebView::FetchAndShow(engine::Ref<ProtocolWebView> view, 
     if (hasFailed) co_return;
 
     view->ShowText(response.body);
-    // The labels get their new sizes at the end of the frame. Then adapt the scroll view to them.
+    // The labels get their new sizes at the end of the frame. Then adapt the scrolled area to them.
     co_await engine::EndOfFrame();
     if (!view || !view->scrollContent) co_return;
     view->scrollContent->SetEnabled(true);

@@ -44,7 +44,6 @@ public:
                          (), ())
 
 private:
-    /// Requests the address, and shows the response in the labels or in the web view.
     static engine::Task<> FetchAndShow(engine::Ref<ProtocolWebView> view, std::string address);
     void ShowText(const std::string& text);
     void ShowPage(const std::string& address);

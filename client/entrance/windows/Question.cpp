@@ -14,7 +14,8 @@ engine::Task<bool> Question::Ask(std::string title, std::string text, std::strin
     Question question;
     std::optional<bool> answer;
     question.Ask(title, text, cancel, confirm, [&answer](bool confirmed) { answer = confirmed; });
-    // Other code may close the dialog without an answer. That counts as a confirmation.
+    // Other code may close the dialog without an answer. That counts as a confirmation, because the callers'
+    // confirm button only tries again, while the cancel button gives up.
     co_await engine::Until([&] { return answer || !question; });
     co_return answer.value_or(true);
 }
@@ -29,6 +30,7 @@ void Question::Ask(const std::string& title, const std::string& text, const std:
     window.onCancelClick() += {&window, onCancel};
 }
 
+/// Takes a copy of `answer`, because Close() destroys the button handler that contains it.
 void Question::CloseAndAnswer(std::function<void(bool)> answer, bool confirmed) {
     Close();
     answer(confirmed);
@@ -36,20 +38,23 @@ void Question::CloseAndAnswer(std::function<void(bool)> answer, bool confirmed) 
 
 Question::Window& Question::Open(const std::string& title, const std::string& text, Type type,
                                  const std::string& cancel, const std::string& confirm) {
+    // Close the previous dialog, if there is one.
     Close();
-    const auto prefab = engine::Resources::Load<engine::Template>(
+    const auto dialogTemplate = engine::Resources::Load<engine::Template>(
         Zuzi::QEL::MetaCore::AssetsCenter::GetAssetsPath("UI/ServiceRetaining"));
-    engine::SceneObject* object = engine::Instantiate(prefab->Root());
+    engine::SceneObject* object = engine::Instantiate(dialogTemplate->Root());
     m_window = object->GetComponent<Window>().Get();
     m_window->Init(title, text, type, cancel, confirm, Zuzi::QEL::UI::RemindWindowColor::bule);
     VaskUI::Instance()->Open(object);
     return *m_window;
 }
 
+/// Closes the dialog if it's open.
 void Question::Close() {
     if (!m_window) return;
     engine::SceneObject& object = m_window->Owner();
-    if (const auto root = VaskUI::Instance()) root->Close(&object);
+    // VaskUI only hides the dialog, and shows the window that was open before.
+    if (const auto vaskUI = VaskUI::Instance()) vaskUI->Close(&object);
     object.Destroy();
 }
 

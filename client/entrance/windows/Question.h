@@ -43,8 +43,6 @@ public:
     Window* operator->() const { return &*m_window; }
 
 private:
-    /// Closes the dialog, then calls `answer`. Takes a copy of `answer`, because Close() destroys the button
-    /// handler that contains it.
     void CloseAndAnswer(std::function<void(bool)> answer, bool confirmed);
 
     engine::Ref<Window> m_window;

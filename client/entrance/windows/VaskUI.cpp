@@ -20,10 +20,12 @@ using Topics = Zuzi::QEL::MetaCore::Message::Type;
 
 void VaskUI::OnCreated() {
     Owner().SurviveSceneLoads();
+    // The boot scene creates this component, before any space has prepared the player. So choose the device's
+    // input mode here (`needHand` has no effect), and put the player at the origin.
     PlayerSetting::inputMode(/*needHand=*/false);
     PlayerSetting::SetPlayerFeetAndLookDir({}, engine::Vector3::Forward());
 
-    // Prepare the canvas that contains the windows.
+    // Prepare the canvas `screen`, whose child `MobileTrans` contains the windows.
     m_parent = MobileTrans;
     engine::SceneObject& screen = *MobileTrans->Owner().Parent();
     screen.SetActive(true);
@@ -32,20 +34,19 @@ void VaskUI::OnCreated() {
     screen.GetComponentAbove<engine::ui::CanvasScaler>()->referenceResolution = {2208, 1242};
     if (App::IsVR()) PlaceInWorld(screen);
 
-    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Topics::OpenVaskUI, {this, &VaskUI::OnOpen}, Immediately);
-    bus.Subscribe(Topics::CloseVaskUI, {this, &VaskUI::OnClose}, Immediately);
+    bus.Subscribe(Topics::OpenVaskUI, {this, &VaskUI::OnOpen}, engine::Immediately);
+    bus.Subscribe(Topics::CloseVaskUI, {this, &VaskUI::OnClose}, engine::Immediately);
 }
 
 /// Places the canvas `screen` in the world. For headsets, whose users don't see the device's screen.
 void VaskUI::PlaceInWorld(engine::SceneObject& screen) {
-    // VaskUI's windows are this many metres nearer to the user than UIManager's windows. UIManager's windows
-    // don't follow every step of the user. Without this distance, they could hide VaskUI's windows after a
-    // step forward.
+    // VaskUI's windows are this many metres nearer to the user than UIManager's windows. So they stay in
+    // front after a step forward, which UIManager's windows may not follow.
     constexpr float Nearer = 0.5f;
     Zuzi::QEL::UI::headset::MakeWorldCanvas(*screen.GetComponent<engine::ui::Canvas>());
     screen.SetParent(&VRTrans->Owner(), /*keepWorld=*/false);
+    // Scale the canvas down, so that it looks as large as it would at the distance UI_FAR.
     screen.Transform().SetLocalPose({0, 0, -Nearer}, {},
                                     screen.Transform().LocalScale() * ((UI_FAR - Nearer) / UI_FAR));
 }
@@ -75,6 +76,7 @@ void VaskUI::Open(engine::Transform* window) {
         return;
     }
 
+    // The window may have been an overlay, which stays in front of the stack. Now it's part of the stack.
     std::erase(m_overlays, Window(window));
     if (m_currentWindow) m_currentWindow->Owner().SetActive(false);
     std::vector<Window>& stack = LiveStack();
@@ -88,8 +90,8 @@ void VaskUI::Open(engine::Transform* window, bool isHideShowingUI) {
     if (!window) return;
     if (App::IsVR()) PlaceInFrontOfHead();
     std::erase(m_overlays, Window(window));
-    // The window isn't added to the stack, so `m_currentWindow` doesn't change. If that window is hidden now,
-    // it appears again when the new one closes.
+    // Leave `m_currentWindow` as it is, even if that window is hidden now: HideWindow() shows it again when
+    // it closes the new window.
     if (!isHideShowingUI)
         m_overlays.emplace_back(window);
     else if (m_currentWindow)
@@ -97,30 +99,34 @@ void VaskUI::Open(engine::Transform* window, bool isHideShowingUI) {
     Show(*window);
 }
 
+/// Shows the window in front of the others, but behind the overlays.
 void VaskUI::Show(engine::Transform& window) {
     const engine::Ref<engine::SceneObject> object = &window.Owner();
     object->SetActive(true);
     object->SetParent(&m_parent->Owner(), /*keepWorld=*/false);
 
-    // The last sibling is in front. The overlays have to stay in front of this window.
+    // The last sibling is in front.
     constexpr size_t Last = SIZE_MAX;
     object->SetSiblingIndex(Last);
     for (const Window& overlay : LiveOverlays()) overlay->Owner().SetSiblingIndex(Last);
 }
 
+/// In a headset, keeps the windows in front of the user.
 void VaskUI::OnFrame() {
     const auto head = App::IsVR() ? Player::Instance()->hmdTransform() : nullptr;
     if (!head) return;
 
-    // PlaceInFrontOfHead() scales the windows by their distance, so the scale says how near they are.
+    // If PlaceInFrontOfHead() has placed the windows nearer than UI_FAR, it has scaled them down by the same
+    // factor. The distances below have to be scaled, too.
     const float scale = VRTrans->LocalScale().x;
     const engine::Vector3 position = VRTrans->Position();
 
     // If UIManager's windows have moved, move VaskUI's windows as well. Otherwise, they could be hidden.
-    const auto views = Zuzi::QEL::UI::UIManager::ExistingInstance();
-    const engine::Vector3 viewsPosition = views ? views->Transform().Position() : engine::Vector3();
-    const bool haveViewsMoved = viewsPosition != m_viewsPosition;
-    m_viewsPosition = viewsPosition;
+    const auto uiManager = Zuzi::QEL::UI::UIManager::ExistingInstance();
+    const engine::Vector3 uiManagerPosition =
+        uiManager ? uiManager->Transform().Position() : engine::Vector3();
+    const bool hasUIManagerMoved = uiManagerPosition != m_uiManagerPosition;
+    m_uiManagerPosition = uiManagerPosition;
 
     // Smallest distance between the user and the windows, as a fraction of the normal distance. If the user
     // comes nearer, move the windows away again, because only a part of them would be in view.
@@ -131,9 +137,10 @@ void VaskUI::OnFrame() {
     const engine::Vector3 goal = Zuzi::QEL::UI::headset::PointInFrontOf(*head, UI_FAR * scale);
     const bool isTooFarFromGoal = engine::Distance(position, goal) > DISTANCE * scale;
 
-    if (haveViewsMoved || isTooNear || isTooFarFromGoal) PlaceInFrontOfHead();
+    if (hasUIManagerMoved || isTooNear || isTooFarFromGoal) PlaceInFrontOfHead();
 }
 
+/// Moves the windows to their place in front of the user's head.
 void VaskUI::PlaceInFrontOfHead() {
     const auto head = Player::Instance()->hmdTransform();
     if (!head) return;
@@ -142,9 +149,11 @@ void VaskUI::PlaceInFrontOfHead() {
     // If UIManager's windows are nearer to the user than UI_FAR, they would hide VaskUI's windows. In that
     // case, place VaskUI's windows just as near, and scale them down, so that they look as large as before.
     float distance = UI_FAR;
-    if (const auto views = Zuzi::QEL::UI::UIManager::ExistingInstance()) {
-        const engine::Vector3 position = views->Transform().Position();
-        if (engine::Distance(position, VRTrans->Position()) < DISTANCE)
+    if (const auto uiManager = Zuzi::QEL::UI::UIManager::ExistingInstance()) {
+        const engine::Vector3 position = uiManager->Transform().Position();
+        const bool isUIManagerInFront = engine::Distance(position, VRTrans->Position()) < DISTANCE;
+        // The distance of UIManager's windows is measured straight ahead.
+        if (isUIManagerInFront)
             distance = std::min(distance, Dot(position - head->Position(), VRTrans->Forward()));
     }
     VRTrans->SetPosition(Zuzi::QEL::UI::headset::PointInFrontOf(*head, distance));
@@ -162,8 +171,8 @@ void VaskUI::HideWindow(engine::Transform* window) {
     std::erase(m_stack, Window(window));
     window->Owner().SetActive(false);
 
-    // If the hidden window wasn't the current one, the current one stays. Otherwise, show the top window of
-    // the stack.
+    // If the current window is another one, show it again, because the closed window may have hidden it.
+    // Otherwise, show the next window of the stack.
     if (m_currentWindow)
         Open(m_currentWindow.Get());
     else if (!LiveStack().empty())
@@ -175,6 +184,7 @@ void VaskUI::HideWindowOnly(engine::Transform* window) {
 }
 
 void VaskUI::CloseAll() {
+    // Remove one window after the other: hiding a window can run code that changes the stack.
     while (!LiveStack().empty()) {
         const Window window = m_stack.front();
         m_stack.erase(m_stack.begin());
@@ -190,6 +200,7 @@ bool VaskUI::HasNotice() {
                                [](const Window& overlay) { return overlay->Owner().Active(); });
 }
 
+/// Returns the overlays, without windows that were destroyed or that other code has moved to another parent.
 std::vector<VaskUI::Window>& VaskUI::LiveOverlays() {
     const auto isGone = [this](const Window& overlay) {
         return !overlay || overlay->Parent() != m_parent.Get();
@@ -198,6 +209,7 @@ std::vector<VaskUI::Window>& VaskUI::LiveOverlays() {
     return m_overlays;
 }
 
+/// Returns the stack of windows, without those that were destroyed.
 std::vector<VaskUI::Window>& VaskUI::LiveStack() {
     std::erase_if(m_stack, [](const Window& window) { return !window; });
     return m_stack;

@@ -43,6 +43,8 @@ public:
     void Close(engine::SceneObject* window);
     /// Hides a window without removing it from the stack of windows.
     void HideWindowOnly(engine::Transform* window);
+    /// Hides all windows of the stack, and removes them from it. Windows that were opened with Open(window,
+    /// false) stay open.
     void CloseAll();
     size_t WindowCount();
     /// Returns whether a window that was opened with Open(window, false) is visible.
@@ -59,12 +61,9 @@ private:
     void OnOpen(const engine::Message& message);
     void OnClose(const engine::Message& message);
     void PlaceInWorld(engine::SceneObject& screen);
-    /// Moves the windows to their place in front of the user's head.
     void PlaceInFrontOfHead();
     void Show(engine::Transform& window);
-    /// Returns the stack of windows, without those that were destroyed.
     std::vector<Window>& LiveStack();
-    /// Returns `m_overlays`, without windows that were destroyed or have got another parent.
     std::vector<Window>& LiveOverlays();
 
     /// The parent of the windows. Set to `MobileTrans` when this component is created.
@@ -77,7 +76,7 @@ private:
     /// part of it.
     std::vector<Window> m_overlays;
     /// Position of UIManager's windows in the last frame.
-    engine::Vector3 m_viewsPosition;
+    engine::Vector3 m_uiManagerPosition;
 };
 
 }  // namespace Telvo::Vask::Internal::UI

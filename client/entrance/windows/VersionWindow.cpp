@@ -34,7 +34,8 @@ void VersionWindow::OnCreated() {
     updataBtn->onClick += {this, &VersionWindow::UpdateButtonClick};
     cancleBtn->onClick += {this, &VersionWindow::CancelButtonClick};
 
-    // The close button does the same as the cancel button. It stays hidden unless other code shows it.
+    // The close button does the same as the cancel button. It's hidden unless the code that opens the window
+    // shows it.
     if (!closeBtn) return;
     closeBtn->onClick += {this, &VersionWindow::CancelButtonClick};
     closeBtn->Owner().SetActive(false);
@@ -42,7 +43,7 @@ void VersionWindow::OnCreated() {
 
 void VersionWindow::InitWindow(const Zuzi::QEL::Config::Define::VersionData& vd) {
     if (vd.ForcedUpdating) {
-        // The update is mandatory, so the cancel button quits the client. Its new text says that.
+        // The update is mandatory, so CancelButtonClick() quits the client. The button's new text says that.
         isConstraint = true;
         // Report that the user has to update the application.
         Report::ReportEnterWorld({"003001", "1", "003002", "1"});

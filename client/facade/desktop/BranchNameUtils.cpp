@@ -8,7 +8,8 @@
 
 namespace {
 
-std::string BranchFile() {
+/// Returns the file's path or a URL that begins with "file://", depending on the platform.
+std::string BranchFileLocation() {
     return Telvo::APPFramework::Utility::PathUtils::GetStreamingFilePath("branchname.txt");
 }
 
@@ -31,12 +32,13 @@ void BranchNameUtils::GetBranchName(std::function<void(const std::string&)> onFi
         if (onFinish) onFinish(response.body);
     };
     try {
-        AssetsCenter::Instance()->LoadAssetsAsync(/*headers=*/{}, BranchFile(), std::move(onResponse));
+        AssetsCenter::Instance()->LoadAssetsAsync(/*headers=*/{}, BranchFileLocation(),
+                                                  std::move(onResponse));
     } catch (const std::exception& error) {
         Telvo::APPFramework::Utility::LoggerUtils::LogError(error.what());
     }
 }
 
 void BranchNameUtils::SetBranchName(const std::string& branchName) {
-    engine::files::Write(engine::ReplaceAll(BranchFile(), "file://", ""), LabelOf(branchName));
+    engine::files::Write(engine::ReplaceAll(BranchFileLocation(), "file://", ""), LabelOf(branchName));
 }

@@ -25,8 +25,8 @@ std::string PicturesFolder() {
     return home ? home : "";
 }
 
-/// Returns the name and the patterns of a filter. The patterns get a form that both zenity and kdialog
-/// accept. "*.*" becomes "*", so that it also matches files without a dot.
+/// Splits a filter such as "Images\0*.jpg;*.png" into its name and its patterns. The patterns get a form that
+/// both zenity and kdialog accept. "*.*" becomes "*", so that it also matches files without a dot.
 std::pair<std::string, std::string> ReadFilter(const std::string& filter) {
     const std::vector<std::string> parts = engine::Split(filter, "\0"sv);
     std::string patterns = parts.size() > 1 ? parts[1] : "*.*";
@@ -46,14 +46,14 @@ const Command& ChooseInstalled(const Command& zenity, const Command& kdialog) {
 
 Command FileDialogCommand(const std::string& fileName, const std::string& filter) {
     const auto [name, patterns] = ReadFilter(filter);
-    const std::string start = (std::filesystem::path(PicturesFolder()) / fileName).string();
+    const std::string startPath = (std::filesystem::path(PicturesFolder()) / fileName).string();
     const std::string title = "选择文件";
     // Also add the patterns in capitals: cameras name their files "IMG.JPG", and zenity's filter is
     // case-sensitive.
     const std::string allPatterns = patterns + " " + engine::ToUpper(patterns);
-    const Command zenity{"zenity", "--file-selection", "--title=" + title, "--filename=" + start,
+    const Command zenity{"zenity", "--file-selection", "--title=" + title, "--filename=" + startPath,
                          "--file-filter=" + name + " | " + allPatterns};
-    const Command kdialog{"kdialog", "--title", title, "--getopenfilename", start, patterns + "|" + name};
+    const Command kdialog{"kdialog", "--title", title, "--getopenfilename", startPath, patterns + "|" + name};
     return ChooseInstalled(zenity, kdialog);
 }
 
@@ -63,6 +63,7 @@ using Callback = FolderBrowserHelper::Callback;
 /// dialog, the result is the same as if the user had cancelled it.
 engine::Task<> AwaitChoice(std::shared_ptr<programs::Process> dialog, Callback onFileExists,
                            Callback onFileMissing) {
+    // Without a dialog, wait for one frame: callbacks never run before SelectFile() has returned.
     do {
         co_await engine::NextFrame();
     } while (dialog && !dialog->HasEnded());
@@ -84,8 +85,8 @@ bool FolderBrowserHelper::HasDialogs() { return programs::Exists("zenity") || pr
 
 void FolderBrowserHelper::SelectFile(Callback fileExistsCallback, Callback fileNotExistsCallback,
                                      const std::string& fileName, const std::string& filter) {
-    // Only one dialog can be open at a time. While there is one, `dialog` stays null, which counts as
-    // cancelled.
+    // Only one dialog can be open at a time. If there is one already, `dialog` stays null, and the callback
+    // gets an empty path, as if the user had cancelled.
     static std::weak_ptr<programs::Process> openDialog;
     std::shared_ptr<programs::Process> dialog;
     if (openDialog.expired()) {

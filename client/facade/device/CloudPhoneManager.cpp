@@ -15,15 +15,18 @@ using engine::JavaValue;
 
 namespace {
 
-/// Calls a copy of the callback, because the callback may replace itself while it runs.
-void CallCopy(const std::function<void()>& callback) {
+/// Logs a step. In spite of the log level, this isn't an error.
+void LogProgress(const std::string& text) { LoggerUtils::LogError(text); }
+
+void RunCallback(const std::function<void()>& callback) {
+    // Call a copy, because the callback may replace itself while it runs.
     if (const auto copy = callback) copy();
 }
 
 }  // namespace
 
 void CloudPhoneManager::Call_Init() {
-    LoggerUtils::LogError("[Vask] Call_Init");
+    LogProgress("[Vask] Call_Init");
     try {
         if (!m_service) m_service = engine::java::New("com.telvo.tlgamesdk.TLGameServ");
         const auto context = engine::java::CurrentActivity().Call<JavaObject>("getApplicationContext");
@@ -35,15 +38,16 @@ void CloudPhoneManager::Call_Init() {
         // as `m_callback` is null.
         m_callback = callback;
     } catch (const std::exception&) {
+        // The usual reason is that the device doesn't have the SDK. Other errors get the same log line.
         LoggerUtils::LogError("[Vask] cloud phone not android");
     }
 }
 
 /// Returns a Java object that receives the replies from the user's phone.
 JavaObject CloudPhoneManager::MakeCallback() {
-    // The SDK may call these functions on other threads.
+    // The SDK may call these functions on other threads, but callbacks of scripts run on the main thread.
     const auto handleError = [this](const JavaArguments&) {
-        Loom::QueueOnMainThread([this] { CallCopy(OnError); });
+        Loom::QueueOnMainThread([this] { RunCallback(OnError); });
         return JavaValue();
     };
     const auto handleReply = [this](const JavaArguments& arguments) {
@@ -56,20 +60,20 @@ JavaObject CloudPhoneManager::MakeCallback() {
 
 bool CloudPhoneManager::CheckIsCloudEnv(const JavaObject& context) {
     IsCloudEnv = m_service && m_service.Call<bool>("isCloudPhoneEnvironment", context);
-    LoggerUtils::LogError(IsCloudEnv ? "[Vask] Call_IsCloudEnv:True" : "[Vask] Call_IsCloudEnv:False");
+    LogProgress(IsCloudEnv ? "[Vask] Call_IsCloudEnv:True" : "[Vask] Call_IsCloudEnv:False");
     return IsCloudEnv;
 }
 
 void CloudPhoneManager::RequestLoginInfo() {
-    LoggerUtils::LogError("[Vask] RequestLoginInfo");
+    LogProgress("[Vask] RequestLoginInfo");
     SendRequest("{'type': 'GET_LOGIN_INFO', 'data': {}}");
 }
 void CloudPhoneManager::RequestCameraImageInfo() {
-    LoggerUtils::LogError("[Vask] RequestCameraImageInfo:");
+    LogProgress("[Vask] RequestCameraImageInfo:");
     SendRequest("{'type': 'GET_CAMERA', 'data': {}}");
 }
 void CloudPhoneManager::RequestImageInfo() {
-    LoggerUtils::LogError("[Vask] RequestImageInfo:");
+    LogProgress("[Vask] RequestImageInfo:");
     SendRequest("{'type': 'GET_IMAGE', 'data': {}}");
 }
 
@@ -95,7 +99,7 @@ struct PhoneReply {
     std::string value;
 };
 
-/// Returns null if the text can't be read, and logs that.
+/// Reads a reply of the application on the user's phone. If the text is damaged, logs that and returns null.
 std::optional<PhoneReply> ReadReply(const std::string& jsonStr) {
     try {
         const auto message = engine::JsonData::Parse(jsonStr);
@@ -112,18 +116,19 @@ std::optional<PhoneReply> ReadReply(const std::string& jsonStr) {
 
 }  // namespace
 
+/// Stores the data from the user's phone, then calls the callback for this kind of reply.
 void CloudPhoneManager::OnReply(const std::string& jsonStr) {
     const std::optional<PhoneReply> reply = ReadReply(jsonStr);
     if (!reply) return;
 
-    LoggerUtils::LogError("[Vask] " + reply->type);
+    LogProgress("[Vask] " + reply->type);
     if (reply->type == LoginReply) {
         sessionKavro = reply->value;
-        CallCopy(OnGotLoginInfo);
+        RunCallback(OnGotLoginInfo);
     } else if (reply->type == ImageReply) {
         imageUrl = reply->value;
-        LoggerUtils::LogError("[Vask] Instance.imageUrl***");
-        CallCopy(OnGotImageInfo);
+        LogProgress("[Vask] Instance.imageUrl***");
+        RunCallback(OnGotImageInfo);
     }
 }
 

@@ -27,8 +27,9 @@ public:
     std::string sessionKavro;
     std::string imageUrl;
 
-    /// Checks whether the client runs in the cloud, and stores the result in IsCloudEnv. If it does,
-    /// subscribes to the replies from the user's phone, but only once, even if this is called again.
+    /// Checks whether the client runs on a phone in the cloud instead of the user's own phone, and stores the
+    /// result in IsCloudEnv. If so, subscribes to the replies from the user's phone, but only once, even if
+    /// this is called again.
     void Call_Init();
     bool CheckIsCloudEnv(const engine::JavaObject& context);
     void RequestLoginInfo();

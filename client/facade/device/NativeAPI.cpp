@@ -23,12 +23,12 @@ void NativeAPI::OnDestroyed() {
 
 void NativeAPI::AddListener() {
     engine::MessageBus::Get().Subscribe(Message::Type::PostMsgToFlutter,
-                                        {this, &NativeAPI::OnPostMsgToFlutter}, /*immediate=*/true);
+                                        {this, &NativeAPI::OnPostMsgToFlutter}, engine::Immediately);
 }
 
 void NativeAPI::RemoveListener() {
     engine::MessageBus::Get().Unsubscribe(Message::Type::PostMsgToFlutter,
-                                          {this, &NativeAPI::OnPostMsgToFlutter}, /*immediate=*/true);
+                                          {this, &NativeAPI::OnPostMsgToFlutter}, engine::Immediately);
 }
 
 void NativeAPI::OnPostMsgToFlutter(const std::string& message) {
@@ -36,6 +36,7 @@ void NativeAPI::OnPostMsgToFlutter(const std::string& message) {
     PostMsgToFlutter(message);
 }
 
+/// Sends a message to the host application.
 void NativeAPI::PostMsgToFlutter(const std::string& message) {
     try {
         engine::java::CallStatic("com.telvo.velmar.flutter.orbix.VMOrbixHelper", "onOrbixMessage", message);
@@ -44,6 +45,7 @@ void NativeAPI::PostMsgToFlutter(const std::string& message) {
     }
 }
 
+/// The host application calls this function to send a message to the client.
 void NativeAPI::PostMsgToOrbix(const std::string& message) {
     engine::LogInfo("[Vask] NativeAPI::PostMsgToOrbix message:***");
     engine::CatchAndLog("Can't store the host's message",

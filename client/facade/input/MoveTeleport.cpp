@@ -19,6 +19,8 @@ engine::Maybe<MoveTeleport> MoveTeleport::instance() {
     return LastCreated().Get();
 }
 
+/// Gives the scene's settings for teleporting to the client's own Kit::MoveTeleport, which does the
+/// teleporting. Adds that component if there is none.
 void MoveTeleport::OnCreated() {
     using namespace boost::describe;
     LastCreated() = this;
@@ -36,7 +38,7 @@ void MoveTeleport::OnCreated() {
     }
 
     // Copy the scene's settings: all public fields of TeleportSettings, the base class of both components.
-    // Only the two fields below have the same value in all scenes.
+    // The two fields below always get the same values, whatever the scene has set.
     Kit::TeleportSettings& settings = *internalMoveTeleport;
     boost::mp11::mp_for_each<describe_members<Kit::TeleportSettings, mod_public>>(
         [&](auto member) { settings.*member.pointer = this->*member.pointer; });

@@ -56,11 +56,13 @@ bool LeavesFolder(const std::string& path) {
     return path.starts_with("/") || std::ranges::find(parts, "..") != parts.end();
 }
 
+/// Returns whether a video screen may play `url`. `domains`: GlobalData::PlayerWhiteDomains.
 bool IsAllowed(const std::string& url, const std::vector<std::string>& domains) {
     if (url.empty()) return false;
 
     const std::string lower = engine::ToLower(url);
     if (lower.starts_with("file://")) return true;
+    // Addresses without a host are paths in the folder of shipped content.
     const bool isShippedPath = lower.find("://") == lower.npos && !lower.starts_with("//");
     if (isShippedPath) return !LeavesFolder(url);
 

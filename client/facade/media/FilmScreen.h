@@ -32,7 +32,7 @@ private:
 
     engine::Ref<engine::MeshRenderer> m_renderer;
     /// Whether the screen has its full brightness, because there is a video frame.
-    bool m_lit = false;
+    bool m_isLit = false;
     engine::TaskHandle m_retry;
 };
 

@@ -8,7 +8,8 @@ namespace Telvo::VR::Vask {
 
 namespace {
 
-/// Returns the name of the media player for this mode. An empty name selects the default player.
+/// Returns the name of the media player for the mode that the scene has chosen. An empty name selects the
+/// default player.
 const char* ProviderOf(PlayerMode mode) {
     switch (mode) {
         case PlayerMode::MODE_X:
@@ -28,6 +29,7 @@ const char* ProviderOf(PlayerMode mode) {
 
 void MediaPlayerCtrlX::OnStarted() {
     if (preferredProvider.empty()) preferredProvider = ProviderOf(mode);
+    // This creates `player`, which plays the film.
     Base::OnStarted();
     if (!player) return;
     player->useAndroidMediaPlayer = useAndroidMediaPlayer;
@@ -45,9 +47,11 @@ void MediaPlayerCtrlX::OnStarted() {
 void MediaPlayerCtrlX::OnFrame() {
     if (!player) return;
     Base::OnFrame();
+    // Scripts may change this field at any time.
     player->autoFlipTexture = autoFlipTexture;
 }
 
+/// Lets AudioManager set the volume of the film.
 void MediaPlayerCtrlX::RegisterSound() {
     Global::AudioManager::Instance()->SetAudioIfNotPresent(Owner(), Global::AudioOrigin::BasePlayer,
                                                            Global::SoundType::Sound_Player);
@@ -56,7 +60,8 @@ void MediaPlayerCtrlX::RegisterSound() {
 engine::AddressCheck MediaPlayerCtrlX::Check() const { return ScreenAddressCheck(); }
 
 void MediaPlayerCtrlX::LoadWithSeek(const std::string& address, int64_t positionInMilliSeconds) {
-    if (!Allows(address)) return;
+    // Video screens may play only some addresses; see ScreenAddressCheck().
+    if (!ApplyCheck(address)) return;
     url = address;
     if (player) player->LoadWithSeek(address, positionInMilliSeconds);
 }

@@ -6,6 +6,7 @@
 void ChangeMonitor::SetStreamingUrl(const std::string& value) {
     const std::string previous = std::exchange(m_url, value);
     if (previous == value) return;
+    // In spite of its log level, this isn't an error.
     engine::LogError("m_strFileName: {0}", engine::WithoutSecrets(value));
     onStreamingUrlChanged.Raise(*this);
 }
@@ -15,7 +16,7 @@ namespace Telvo::VR::Vask::Conference {
 // --- MovieTexture
 
 void MovieTexture::PlayMovie(const std::string& address) {
-    if (!Allows(address)) throw engine::InvalidArgumentError("this address isn't allowed");
+    if (!ApplyCheck(address)) throw engine::InvalidArgumentError("this address isn't allowed");
     Load(address);
     Play();
 }
@@ -37,7 +38,7 @@ const char* KeyOf(StreamAudioMode audio) {
     }
 }
 const char* KeyOf(StreamResolutionMode resolution) {
-    // In the order of StreamResolutionMode.
+    // The keys are the sizes of the streams' images, here in the order of StreamResolutionMode.
     constexpr const char* Sizes[] = {"4096*2048", "3840*1920", "2048*1024", "1920*2160"};
     const auto index = static_cast<size_t>(resolution);
     return index < std::size(Sizes) ? Sizes[index] : "";
@@ -64,6 +65,8 @@ engine::JsonData ParseStreamUrls(const std::string& text) {
 
 }  // namespace
 
+/// Unlike other networked objects, the hall's screen isn't connected to the world server, so this doesn't
+/// call NetworkObject::OnCreated(). Scripts pass the server's variables to ReceiveVarPool() instead.
 void ReelcastPlayer::OnCreated() {
     // The hall's screen is part of the scene, even if the scene has stored another value.
     IsStatic = true;
@@ -81,6 +84,7 @@ void ReelcastPlayer::ReceiveVarPool(const CoreObject::VarPoolRecord& varPool, ui
     engine::CatchAndLog("Can't read the addresses of the hall's streams", [&] {
         streamingUrls = ParseStreamUrls(*text);
         StreamUrlsJsonStr = *text;
+        // Don't log the text itself: the addresses may contain secrets.
         engine::LogInfo("[Vask] ReelcastPlayer Parameters: {0} characters", text->size());
     });
 }
@@ -89,13 +93,13 @@ void ReelcastPlayer::SwitchStreamingUrl(StreamViewMode view, StreamAudioMode aud
                                         StreamResolutionMode resolution) {
     if (!streamingUrls) return engine::LogError("[Vask] No Available Stream Urls");
 
-    // The conference's streams have only one resolution.
+    // Streams with the view CONFERNECE have only one resolution.
     const bool isConference = view == StreamViewMode::CONFERNECE;
     if (isConference) resolution = StreamResolutionMode::COMBINED;
 
     const char* viewKey = isConference ? "Conference" : "Single";
     const engine::JsonData* address = FindStream(*streamingUrls, viewKey, KeyOf(audio), KeyOf(resolution));
-    // If there is no such stream, load the current one again.
+    // If there is no such stream, `change` keeps the current address, which is then loaded again.
     if (address) change.SetStreamingUrl(address->AsText());
 
     m_loading.Stop();
@@ -122,8 +126,8 @@ private:
 
 }  // namespace
 
-/// Plays the stream whose address `change` holds.
 engine::Task<> ReelcastPlayer::TryLoadStreamUrl() {
+    // Begin after SwitchStreamingUrl() has returned.
     co_await engine::NextFrame();
     // This task retries by itself, so the screen mustn't do so until the task has ended or is stopped.
     const NoRetries noRetries(m_movie);
@@ -144,6 +148,7 @@ engine::Task<> ReelcastPlayer::TryLoadStreamUrl() {
     m_movie->PlayMovie(m_playedAddress);
 }
 
+/// Plays a stream, and waits until it's ready or has failed. Returns whether it can be played.
 engine::Task<bool> ReelcastPlayer::LoadStream(std::string address) {
     constexpr const char* Failure = "Can't play a stream on the hall's screen";
     if (!m_movie) {

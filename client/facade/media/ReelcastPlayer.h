@@ -15,6 +15,8 @@ public:
     engine::Event<const ChangeMonitor&> onStreamingUrlChanged;
 
     const std::string& streamingUrl() const { return m_url; }
+    /// Stores the address of the stream to play. If it's a new one, tells the handlers of
+    /// `onStreamingUrlChanged`.
     void SetStreamingUrl(const std::string& value);
 
 private:
@@ -57,6 +59,8 @@ public:
     /// Switches to the stream for these settings. If there is none, loads the current stream again. If the
     /// stream can't be played, goes back to the last stream that worked.
     void SwitchStreamingUrl(StreamViewMode view, StreamAudioMode audio, StreamResolutionMode resolution);
+    /// Plays the stream whose address `change` holds. If that fails several times, goes back to the last
+    /// stream that worked.
     engine::Task<> TryLoadStreamUrl();
 
     void OnCreated() override;
@@ -64,7 +68,6 @@ public:
     BOOST_DESCRIBE_CLASS(ReelcastPlayer, (NetworkObject), (), (), ())
 
 private:
-    /// Loads a stream and waits until it's ready or has failed. Returns true if it can be played.
     engine::Task<bool> LoadStream(std::string address);
 
     engine::Ref<MovieTexture> m_movie;

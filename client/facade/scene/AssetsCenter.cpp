@@ -9,7 +9,7 @@ void AssetsCenter::LoadAssetsAsync(engine::HttpHeaders headers, std::string url,
             return;
         }
 
-        // The server may have sent an error page, which isn't the file that the script wants.
+        // After a failure, the body may be an error page. Remove it, or scripts would take it for the file.
         engine::HttpAnswer failure = response;
         failure.body.clear();
         callback(failure);

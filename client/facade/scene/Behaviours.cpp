@@ -15,6 +15,7 @@ void ImageAlphaAni::OnEnabled() {
     m_fade = StartTask(Fade());
 }
 
+/// Makes the image opaque within `timeLength` seconds. OnEnabled() has set `passTime` to 0.
 engine::Task<> ImageAlphaAni::Fade() {
     if (!image) co_return;
     engine::Colour colour = image->Colour();
@@ -32,6 +33,7 @@ engine::Task<> ImageAlphaAni::Fade() {
 
 void EnableMusic::OnEnabled() {
     if (!audioSource) return;
+    // Despite its name, `DeleyTime` is the part of the sound that is skipped.
     audioSource->SetTime(DeleyTime);
     audioSource->Play();
     engine::LogInfo("{0}", Owner().Name());
@@ -56,7 +58,7 @@ void LodGroupRefresh::ResetAllLod() {
     group->RecalculateBounds();
 }
 
-// --- Diagnostics
+// --- Distances, navigation and diagnostics
 
 void DistanceChecker::OnStarted() {
     using Telvo::APPFramework::InputSDK::Player;
@@ -71,12 +73,13 @@ void DistanceChecker::OnFrame() {
     OnDistanceChange.Raise(distance);
 }
 
+/// Adds the component with the same name from the navigation module, which does the actual work. Adds nothing
+/// if that module isn't loaded.
 void NavOffMeshLinkUpdater::OnCreated() {
     using namespace Telvo::APPFramework;
     const auto manager = ServiceManager::Get<Protocol::IInternalAssetsManager>();
     if (!manager) return;
 
-    // Add the component of the navigation module that does the work, if that module is loaded.
     const engine::ScriptType* script =
         manager->GetAssemblyType("Telvo.Zuzi.QEL.NavMap.dll", "Telvo.Zuzi.QEL.NavMap.NavOffMeshLinkUpdater");
     const engine::ComponentType* component = script ? script->AsComponentType() : nullptr;

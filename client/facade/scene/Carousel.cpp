@@ -17,6 +17,7 @@ Vector3 Bezier::N_OrderBezierLerp(const std::vector<Vector3>& controlPoints, flo
 
 // --- Item
 
+/// Shows a sprite on the image of a child object. Finds `image` there, unless an earlier call has done so.
 void Item::Show(engine::Ref<engine::ui::Image>& image, const char* child,
                 engine::Asset<engine::ui::Sprite> sprite) {
     if (!image) {
@@ -65,10 +66,12 @@ float BezierController::ItemX(const Item& item) const {
     return Bezier::N_OrderBezierLerp(bezierPointList, item.BezierT()).x;
 }
 
+/// Places the items on the curve, and starts to move them.
 void BezierController::OnStarted() {
     m_line = GetComponent<engine::LineRenderer>();
     const size_t count = content ? content->Owner().ChildCount() : 0;
     if (count == 0) return;
+    // Distance between neighbouring items on the curve. `offest` is an extra distance that the scene can set.
     space = offest + std::abs(rightDis - leftDis) / static_cast<float>(count);
     InitItem();
     // Stop a MoveItems() that is already running: if a script has called InitItem() earlier, OnEnabled() has
@@ -91,6 +94,7 @@ void BezierController::InitItem() {
     InitSuccess = true;
 }
 
+/// Moves all items one step further every `waitSeconds`. Never ends by itself.
 engine::Task<> BezierController::MoveItems() {
     while (true) {
         co_await engine::Seconds(waitSeconds);
@@ -100,7 +104,8 @@ engine::Task<> BezierController::MoveItems() {
 
 /// Moves an item one step along the curve.
 void BezierController::objMove(Item& item) {
-    // The item moves towards the beginning of the curve, or towards its end if `offest` is below -1.
+    // Items usually move towards the beginning of the curve. The scene's setting `offest` changes the steps:
+    // 1 makes them twice as long, and with values below -1, items move towards the end.
     constexpr float Step = 0.0675f;
     float position = item.BezierT() - Step * (offest + 1);
 
@@ -111,10 +116,11 @@ void BezierController::objMove(Item& item) {
         SetImageSprite(NextPicture, item);
     }
 
-    // An item that has left the curve at the beginning comes back at `rightDis`.
+    // An item that has left the curve at the beginning comes back near the end, at `rightDis`.
     const bool isBeforeBeginning = position <= 0;
     if (isBeforeBeginning) {
-        position = rightDis - std::abs(std::fmod(position, 1.0f));
+        const float distanceBeyond = std::abs(std::fmod(position, 1.0f));
+        position = rightDis - distanceBeyond;
         SetImageSprite(PreviousPicture, item);
     }
     item.SetBezierT(position);
@@ -125,29 +131,29 @@ void BezierController::objMove(Item& item) {
     item.MoveTo({ItemX(item), 0, 0}, jumps ? 0 : GlideSeconds);
 }
 
-/// Gives the item the next or the previous picture of the list, and the caption that belongs to it.
 void BezierController::SetImageSprite(int32_t direction, Item& item) {
     const auto count = static_cast<int32_t>(spriteList.size());
     if (count == 0) return;
 
-    // `currentIndex` is -1 at first. The next picture is then the first one, the previous picture the last.
+    // `currentIndex` is -1 until an item has got a picture. From there, a step forwards leads to the first
+    // picture. A step backwards has to start at 0, to lead to the last picture.
     const int32_t lowestStart = direction < 0 ? 0 : -1;
     const int32_t start = std::max(currentIndex, lowestStart);
     const int32_t step = std::clamp(direction, -1, 1);
     currentIndex = (start + step + count) % count;
     item.SetImageSprite(spriteList[static_cast<size_t>(currentIndex)]);
 
-    // The captions repeat after five pictures.
-    constexpr size_t Captions = 5;
-    const size_t caption = static_cast<size_t>(currentIndex) % Captions;
+    // Scenes have to define five captions. If there are more pictures, the captions repeat.
+    constexpr size_t CaptionCount = 5;
+    const size_t caption = static_cast<size_t>(currentIndex) % CaptionCount;
     if (caption < captionSpriteList.size()) item.SetCaptionImageSprite(captionSpriteList[caption]);
 }
 
-/// Draws the beginning of the curve as a line.
 void BezierController::Bezier_Creat() {
     if (!m_line) return;
 
-    // The line shows only the first tenth of the curve, whose parameter `t` goes from 0 to 1.
+    // The line shows only the first tenth of the curve, whose parameter `t` goes from 0 to 1. Like the items,
+    // the line is horizontal: it only has the x coordinates of the curve.
     std::array<Vector3, 10> points;
     for (size_t i = 0; i < points.size(); ++i) {
         const float t = static_cast<float>(i + 1) * 0.01f;

@@ -66,6 +66,8 @@ public:
     int32_t currentIndex = -1;
 
     void InitItem();
+    /// Gives the item the next or the previous picture of the list, and the caption that belongs to it. Only
+    /// the sign of `direction` counts: positive for the next picture, negative for the previous one.
     void SetImageSprite(int32_t direction, Item& item);
     void objMove(Item& item);
     /// Draws the first tenth of the curve with the object's LineRenderer.

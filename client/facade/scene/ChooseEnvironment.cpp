@@ -4,8 +4,9 @@
 #include "engine/base/Text.h"
 #include "engine/ui/widgets/Image.h"
 
+/// Handles the events of the panel. `go`: the entry or the button that has sent the event. Always returns
+/// false, so that listeners on objects above the panel don't get the event.
 bool ChooseEnvironment::OnUIEventListener(const std::string& EventType, engine::SceneObject& go) {
-    // Always return false: listeners above this one don't get these events.
     if (EventType == "Close") {
         // Call a copy, because the callback may assign another function to `onClose`.
         const auto callback = onClose;
@@ -18,6 +19,7 @@ bool ChooseEnvironment::OnUIEventListener(const std::string& EventType, engine::
     const auto number = engine::ParseInteger<int32_t>(engine::ReplaceAll(EventType, "Env", ""));
     if (!number) return false;
 
+    // Only the chosen entry is green, all others are white.
     Reset();
     constexpr engine::Colour Green{0, 1, 0, 1};
     SetColor(go, Green);

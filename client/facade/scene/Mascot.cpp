@@ -27,6 +27,7 @@ void nollo_jiqiren_controller::OnStarted() {
     Daiji();
 }
 
+/// Shows the film on the robot's face.
 void nollo_jiqiren_controller::OnFrame() {
     // Picture() is null while the next film is loading. The robot's face then keeps showing the last frame.
     if (!m_face || !video || !video->Picture()) return;
@@ -54,8 +55,8 @@ void nollo_jiqiren_controller::Play(const std::string& stateName, int32_t clipIn
     if (isWaitAnimator || !animator || !ActiveAndEnabled()) return;
     const engine::Animator::Info current = animator->Current();
     if (current.Is(stateName)) return;
-    // Gestures only start while the robot idles. If it's doing something else, let it idle instead of playing
-    // the gesture.
+    // A gesture can start only while the robot idles. During any other animation, drop the gesture and call
+    // Daiji(), which lets the robot idle, so that the next gesture can start.
     if (stateName != Idle && !current.Is(Idle)) {
         Daiji();
         return;
@@ -69,16 +70,19 @@ void nollo_jiqiren_controller::Play(const std::string& stateName, int32_t clipIn
     m_gesture = StartTask(AwaitGestureEnd());
 }
 
+/// Waits until the animation has ended, then lets the robot idle.
 engine::Task<> nollo_jiqiren_controller::AwaitGestureEnd() {
-    constexpr float SettleSeconds = 0.1f;
-    co_await engine::Seconds(SettleSeconds);
+    // The film needs a moment to load. Before that, its duration isn't known.
+    constexpr float LoadSeconds = 0.1f;
+    co_await engine::Seconds(LoadSeconds);
 
     // Let the film on the face end together with the gesture.
-    const float length = animator ? animator->Current().length : 0;
-    if (video && length > 0 && video->Duration() > 0)
-        video->speed = static_cast<float>(video->Duration()) / length;
+    const float gestureSeconds = animator ? animator->Current().length : 0;
+    if (video && gestureSeconds > 0 && video->Duration() > 0)
+        video->speed = static_cast<float>(video->Duration()) / gestureSeconds;
 
-    if (length > SettleSeconds) co_await engine::Seconds(length - SettleSeconds);
+    if (gestureSeconds > LoadSeconds) co_await engine::Seconds(gestureSeconds - LoadSeconds);
+    // Allow the next gesture.
     isWaitAnimator = false;
     Daiji();
 }
@@ -90,13 +94,14 @@ void nollo_jiqiren_controller::Rotate(float eulerAngles) {
     m_turn = StartTask(TurnTo(eulerAngles));
 }
 
+/// Turns the robot to the angle `to`, in degrees, within `RotateTime` seconds.
 engine::Task<> nollo_jiqiren_controller::TurnTo(float to) {
     const auto setAngle = [this](float angle) {
         Transform().SetLocalRotation(engine::Quaternion::Euler({0, angle, 0}));
     };
 
-    // Make angles above 180 degrees negative: to turn from 270 to -90 degrees, the robot doesn't have to
-    // move.
+    // EulerAngles() returns 270 for -90 degrees. Make such angles negative, or the robot would turn a full
+    // circle from 270 to -90 degrees.
     float from = Transform().LocalRotation().EulerAngles().y;
     if (from > 180) from = std::fmod(from, 360.0f) - 360;
 
@@ -118,5 +123,6 @@ void nollo_jiqiren_controller::OnDisabled() {
     if (m_turn.Running()) Transform().SetLocalRotation(engine::Quaternion::Euler({0, m_targetAngle, 0}));
     m_turn.Stop();
     m_gesture.Stop();
+    // The stopped task can't reset this any more.
     isWaitAnimator = false;
 }

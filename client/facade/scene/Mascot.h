@@ -34,8 +34,10 @@ public:
     void Dazhaohu();
     void Zhishifangxiang();
 
+    /// Plays an animation and, on the robot's face, the film `clipIndex`. Also turns the robot to `angle`.
+    /// Does nothing while an earlier gesture is playing, which `isWaitAnimator` tells.
     void Play(const std::string& stateName, int32_t clipIndex, float angle);
-    /// Turns the robot around the vertical axis to this angle, in degrees, relative to its parent.
+    /// Starts to turn the robot to this angle, in degrees around the vertical axis, relative to its parent.
     void Rotate(float eulerAngles);
 
     void OnCreated() override { Instance = this; }

@@ -47,6 +47,7 @@ private:
     const engine::Ref<engine::SceneObject> m_object;
 };
 
+/// Controls everything that can be heard from an object. Silences it by deactivating the object.
 class PoolsAudioProvider : public AudioProvider {
 public:
     explicit PoolsAudioProvider(engine::SceneObject& object) : m_object(&object) {}
@@ -60,6 +61,8 @@ private:
     const engine::Ref<engine::SceneObject> m_object;
 };
 
+/// Returns the object that controls the volume of sounds with this origin. Returns null for
+/// AudioOrigin::VideoPlayer, whose volume AudioManager doesn't change.
 std::unique_ptr<AudioProvider> MakeProvider(AudioOrigin origin, engine::SceneObject& object) {
     switch (origin) {
         case AudioOrigin::AudioSource:
@@ -98,17 +101,22 @@ void AudioDefinition::SetToDefaultVolumePercent() {
 
 void AudioManager::OnCreated() {
     Owner().SurviveSceneLoads();
-    const engine::Topic<> loaded{ToString(Internal::Message::Type::OnBigWorldFirstTimeLoadFinished)};
-    engine::MessageBus::Get().Subscribe(loaded, {this, &AudioManager::OnLoaded}, /*immediate=*/true);
+    const engine::Topic<> worldLoaded{ToString(Internal::Message::Type::OnBigWorldFirstTimeLoadFinished)};
+    engine::MessageBus::Get().Subscribe(worldLoaded, {this, &AudioManager::OnWorldLoaded},
+                                        engine::Immediately);
 }
 
 void AudioManager::OnDestroyed() {
-    const engine::Topic<> loaded{ToString(Internal::Message::Type::OnBigWorldFirstTimeLoadFinished)};
-    engine::MessageBus::Get().Unsubscribe(loaded, {this, &AudioManager::OnLoaded}, /*immediate=*/true);
+    const engine::Topic<> worldLoaded{ToString(Internal::Message::Type::OnBigWorldFirstTimeLoadFinished)};
+    engine::MessageBus::Get().Unsubscribe(worldLoaded, {this, &AudioManager::OnWorldLoaded},
+                                          engine::Immediately);
+    // Despite its name, Destroy() only makes Singleton2 forget this instance.
     Destroy();
 }
 
-void AudioManager::OnLoaded() {
+/// Makes all sounds audible when the world around the user has loaded. Until then, both volumes are 0 unless
+/// they have been set.
+void AudioManager::OnWorldLoaded() {
     if (!IgnoreLoadEnd) SetVolumeBack();
 }
 
@@ -116,6 +124,8 @@ bool AudioManager::IsBackground(const AudioDefinition& sound) {
     return sound.originType == AudioOrigin::AudioSource && sound.soundType == SoundType::Sound_Background;
 }
 
+/// Returns the list for sounds with the `originType` of `sound`. Returns null for AudioOrigin::VideoPlayer,
+/// whose volume AudioManager doesn't change.
 AudioManager::List* AudioManager::ListOf(const AudioDefinition& sound) {
     switch (sound.originType) {
         case AudioOrigin::AudioInObject:
@@ -152,7 +162,7 @@ void AudioManager::UnRegist(AudioDefinition& sound) {
         return;
     }
     if (List* list = ListOf(sound)) std::erase(*list, engine::Ref<AudioDefinition>(&sound));
-    // A film can go on without its AudioDefinition. Leave it at the user's current volume.
+    // A film can go on without its AudioDefinition, so give it the user's current volume once more.
     if (sound.originType == AudioOrigin::BasePlayer) sound.SetOriginVolumePercent(m_effectVolume);
 }
 
@@ -165,7 +175,8 @@ void AudioManager::UpdateVolumeEffect(float volume) {
     m_effectVolume = volume;
     for (List* list : {&m_effects, &m_films, &m_soundingObjects}) {
         std::erase_if(*list, [](const auto& entry) { return !entry; });
-        // Use a copy of the list: deactivating an object may remove other sounds from it.
+        // Use a copy of the list: SetOriginVolumePercent() silences some sounds by deactivating their
+        // objects, and scripts may then remove other sounds from the list.
         const List copy = *list;
         for (const engine::Ref<AudioDefinition>& entry : copy) {
             if (entry) entry->SetOriginVolumePercent(volume);

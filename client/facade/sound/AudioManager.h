@@ -68,11 +68,16 @@ public:
     void UpdateVolumeEffect(float volume);
     /// Sets the volumes of the background music and of all other sounds to 1.
     void SetVolumeBack();
+    /// Adds an AudioDefinition to an object, unless it has one. The AudioDefinition registers itself here
+    /// when it starts.
     void SetAudioIfNotPresent(engine::SceneObject& gameObject, AudioOrigin audioOrigin, SoundType soundType);
 
     // --- For AudioDefinition
 
+    /// Adds a sound, and gives it the user's volume: there is one for the background music, and one for all
+    /// other sounds, the effects.
     void Regist(AudioDefinition& sound);
+    /// Removes a sound, so that it no longer follows the user's volume.
     void UnRegist(AudioDefinition& sound);
 
     void OnCreated() override;
@@ -82,12 +87,9 @@ public:
 
 private:
     using List = std::vector<engine::Ref<AudioDefinition>>;
-    /// Returns the list for sounds with the `originType` of `sound`: `m_effects`, `m_films` or
-    /// `m_soundingObjects`. Returns null for AudioOrigin::VideoPlayer, whose volume AudioManager doesn't
-    /// change.
     List* ListOf(const AudioDefinition& sound);
     static bool IsBackground(const AudioDefinition& sound);
-    void OnLoaded();
+    void OnWorldLoaded();
 
     engine::Ref<AudioDefinition> m_music;
     List m_effects, m_films, m_soundingObjects;

@@ -2,6 +2,7 @@
 
 namespace Telvo::VR::Vask::Global {
 
+/// Adds `impl`, the client's own AudioTTS, which plays the voice prompts. Gives it this component's settings.
 void AudioTTS::OnCreated() {
     impl = Owner().AddComponent<Core>();
     impl->PlayOnAwake = PlayOnAwake;

@@ -21,25 +21,28 @@ BorderAxis::BorderAxis(int source, int target, int middle) {
     m_targetStart = targetBorder / targetLength;
     m_targetEnd = (targetBorder + middle) / targetLength;
 
-    // Three curves lead from positions in the target image to those in the source image. The middle keeps its
-    // scale, so its curve is a straight line.
+    // Three curves a t² + b t + c convert a position `t` in the target image to the one in the source image.
+    // The middle keeps its scale, so its curve is a straight line.
     const double slope = (m_sourceStart - m_sourceEnd) / (m_targetStart - m_targetEnd);
     m_middle = {0, slope,
                 (m_sourceEnd * m_targetStart - m_sourceStart * m_targetEnd) / (m_targetStart - m_targetEnd)};
 
-    // The first border's curve begins at 0, the last border's curve ends at 1. Where they meet the straight
-    // line of the middle, they have its value and slope. A border of width 0 needs no curve, so avoid the
-    // division by zero.
+    // The first border's curve begins at 0. It meets the middle's line at t = m_targetStart, and has the same
+    // value and slope there: a t² + b t = m_sourceStart and 2 a t + b = slope.
+    // A border of width 0 needs no curve, so avoid the division by zero.
     const double firstA =
         m_targetStart > 0 ? (m_targetStart * slope - m_sourceStart) / (m_targetStart * m_targetStart) : 0;
     m_firstBorder = {firstA, slope - 2 * m_targetStart * firstA, 0};
 
+    // The last border's curve meets the middle's line at t = m_targetEnd in the same way. It ends at 1, which
+    // means a + b + c = 1.
     const double fromEnd = m_targetEnd - 1;
     const double lastA = fromEnd < 0 ? (fromEnd * slope + 1 - m_sourceEnd) / (fromEnd * fromEnd) : 0;
     const double lastB = slope - 2 * m_targetEnd * lastA;
     m_lastBorder = {lastA, lastB, 1 - lastA - lastB};
 }
 
+/// Solves the quadratic equation At(t) = `value`.
 double BorderAxis::Curve::Invert(double value) const {
     // If the borders are equally wide in both images, the curve is a straight line: `a` is nearly 0, so don't
     // divide by it.
@@ -98,22 +101,22 @@ void RequireSmallerMiddle(const Texture& image, int newWidth, int newHeight, int
 
 Asset<Texture> WarpBorders(const Texture& source, int width, int height, int middleWidth, int middleHeight) {
     RequireSmallerMiddle(source, width, height, middleWidth, middleHeight);
-    const BorderAxis across(source.Width(), width, middleWidth);
-    const BorderAxis up(source.Height(), height, middleHeight);
+    const BorderAxis horizontal(source.Width(), width, middleWidth);
+    const BorderAxis vertical(source.Height(), height, middleHeight);
     return Remap(
-        source, width, height, [&](float x) { return across.ToSource(x); },
-        [&](float y) { return up.ToSource(y); });
+        source, width, height, [&](float x) { return horizontal.ToSource(x); },
+        [&](float y) { return vertical.ToSource(y); });
 }
 
 Asset<Texture> UnwarpBorders(const Texture& warped, int width, int height, int middleWidth,
                              int middleHeight) {
     RequireSmallerMiddle(warped, width, height, middleWidth, middleHeight);
     // These axes lead from the original image to the warped one, so ToTarget() finds the warped position.
-    const BorderAxis across(width, warped.Width(), middleWidth);
-    const BorderAxis up(height, warped.Height(), middleHeight);
+    const BorderAxis horizontal(width, warped.Width(), middleWidth);
+    const BorderAxis vertical(height, warped.Height(), middleHeight);
     return Remap(
-        warped, width, height, [&](float x) { return across.ToTarget(x); },
-        [&](float y) { return up.ToTarget(y); });
+        warped, width, height, [&](float x) { return horizontal.ToTarget(x); },
+        [&](float y) { return vertical.ToTarget(y); });
 }
 
 void SavePng(const Texture& picture, const std::string& folder, const std::string& name) {

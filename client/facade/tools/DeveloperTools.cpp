@@ -22,12 +22,12 @@ namespace {
 
 std::string ToolsFolder() { return engine::folders::Persistent() + "/Tools"; }
 
-/// Returns a copy of `source` with this size. If `through` isn't null, draws the copy with this material.
+/// Returns a copy of `source` with this size. If `material` isn't null, draws the copy with it.
 Asset<Texture> RenderCopy(const Asset<Texture>& source, int width, int height,
-                          const Asset<engine::Material>& through) {
+                          const Asset<engine::Material>& material) {
     const auto target = RenderTexture::GetTemporary({.width = width, .height = height});
-    if (through)
-        engine::DrawTexture(source, target, *through);
+    if (material)
+        engine::DrawTexture(source, target, *material);
     else
         engine::DrawTexture(source, target);
     auto picture = RenderTexture::Read(target);
@@ -39,7 +39,7 @@ Asset<Texture> RenderCopy(const Asset<Texture>& source, int width, int height,
 
 // --- Images and videos
 
-/// Resizes the image, converts the result back, and writes all three images to files.
+/// Tests WarpBorders().
 void ProcessPic::Save1() {
     const Asset<Texture> source = DeCompress(sourceTex);
     SaveTextureToPNG(source, ToolsFolder(), "source");
@@ -59,11 +59,10 @@ bool ProcessPic::SaveTextureToPNG(const Asset<Texture>& tex, const std::string& 
     return ProcessVideo::SaveTextureToPNG(tex, path, pngName);
 }
 
-/// Returns the image as a texture with readable pixels.
 Asset<Texture> ProcessPic::DeCompress(const Asset<Texture>& source) {
     const bool isReadable = !source->Bytes().empty();
     if (isReadable) return source;
-    return RenderCopy(source, source->Width(), source->Height(), /*through=*/nullptr);
+    return RenderCopy(source, source->Width(), source->Height(), /*material=*/nullptr);
 }
 
 void ProcessVideo::OnStarted() {
@@ -73,22 +72,24 @@ void ProcessVideo::OnStarted() {
         return;
     }
     vp->frameReady += {this, &ProcessVideo::OnNewFrame};
+    // If `film` is empty, another component has to open a film.
     if (!film.empty()) vp->Open(film, /*play=*/true);
 }
 
+/// Draws the video player's new frame with the material `mt`, and writes the result to a file. Skips frames
+/// before `startFrameIdx`.
 void ProcessVideo::OnNewFrame(int frameIdx) {
     if (frameIdx < startFrameIdx) return;
+    // In spite of its log level, this isn't an error.
     engine::LogError("frameIdx: {0}", frameIdx);
     ++framesValue;
     SaveGradient(vp->Picture(), frameIdx);
 }
 
-/// Draws a video frame with the material `mt`, and writes the result to a file.
 void ProcessVideo::SaveGradient(const Asset<Texture>& source, int frameIdx) const {
     Save(*RenderCopy(source, w2, h2, mt), frameIdx);
 }
 
-/// Resizes a video frame, and writes the result to a file.
 void ProcessVideo::Save1(const Asset<Texture>& sourceTex, int frameIdx) const {
     const Asset<Texture> readable = DeCompress(sourceTex);
     const Asset<Texture> warped = Telvo::Tools::WarpBorders(*readable, w2, h2, x0, y0);
@@ -123,7 +124,8 @@ void MovingCameraTargetAudience::OnStarted() {
 
 namespace {
 
-/// Moves the camera along the world's axes while the user holds one of its keys.
+/// Moves the camera while the user holds one of its keys. The keys stand for the axes of the world, so W
+/// doesn't move the camera in the direction in which it looks.
 void MoveWithKeys(engine::Transform& camera) {
     using engine::ui::KeyCode;
     const engine::Input& input = engine::Input::Get();
@@ -131,11 +133,11 @@ void MoveWithKeys(engine::Transform& camera) {
         return static_cast<float>(input.KeyHeld(positive)) - static_cast<float>(input.KeyHeld(negative));
     };
 
-    // W and S stand for the two directions of the x axis, the arrows for those of the y axis, A and D for
-    // those of the z axis.
+    // W and S move along the x axis, the up and down arrows along the y axis, A and D along the z axis.
     constexpr auto W = static_cast<KeyCode>('w'), S = static_cast<KeyCode>('s');
     constexpr auto A = static_cast<KeyCode>('a'), D = static_cast<KeyCode>('d');
     const Vector3 direction{readAxis(W, S), readAxis(KeyCode::UpArrow, KeyCode::DownArrow), readAxis(A, D)};
+    // In spite of its log level, this isn't an error.
     if (input.KeyHeld(W)) engine::LogError("[Vask] moving camera");
     constexpr float MetresPerSecond = 5;
     if (direction != Vector3())
@@ -149,7 +151,7 @@ void MovingCameraTargetAudience::OnFrame() {
     engine::Transform& camera = movingCamera_go->Transform();
     MoveWithKeys(camera);
 
-    // Turn with the mouse.
+    // Turn with the mouse while the right button is held. `rx` and `ry` are the camera's angles in degrees.
     const engine::Input& input = engine::Input::Get();
     constexpr int RightButton = 1;
     if (!input.ButtonHeld(RightButton)) return;
@@ -175,7 +177,6 @@ float BrightnessOf(float magnitude) {
 
 }  // namespace
 
-/// Rotates a point around the x axis by `angle` degrees.
 Vector3 RenderHIPStars::Planet2Observer(float x, float y, float z, float angle) {
     const float radians = angle * engine::DegreesToRadians;
     const float cosine = std::cos(radians), sine = std::sin(radians);
@@ -183,8 +184,9 @@ Vector3 RenderHIPStars::Planet2Observer(float x, float y, float z, float angle) 
 }
 
 Colour RenderHIPStars::GetStarColor(float magnitude, float colourIndex) {
-    // Stars with a negative colour index are bluish, the others reddish. Brightness and colours are in
-    // percent.
+    // Stars with a negative colour index are bluish, the others reddish. The colour is stronger the further
+    // the index is from 0. Only the red of bluish stars is changed equally at every brightness. Brightness
+    // and colours are in percent.
     const float brightness = BrightnessOf(magnitude);
     const bool isBluish = colourIndex < 0;
     const float red =
@@ -232,16 +234,18 @@ Star ReadStar(const std::string& line) {
             .colourIndex = values[5]};
 }
 
+/// Returns the star's position on a sphere around the observer, which is tilted around the x axis.
 Vector3 StarPosition(const Star& star) {
-    constexpr float Radius = 2500, Tilt = -20;
+    constexpr float Radius = 2500, TiltDegrees = -20;
     const float ascension = star.rightAscension * engine::DegreesToRadians;
     const float declination = star.declination * engine::DegreesToRadians;
     const float x = Radius * std::cos(declination) * std::cos(ascension);
     const float y = Radius * std::sin(declination);
     const float z = Radius * std::cos(declination) * std::sin(ascension);
-    return RenderHIPStars::Planet2Observer(x, y, z, Tilt);
+    return RenderHIPStars::Planet2Observer(x, y, z, TiltDegrees);
 }
 
+/// Makes a mesh that shows a point at each position.
 void SetPoints(engine::Mesh& mesh, const std::vector<Vector3>& positions,
                const std::vector<Colour>& colours) {
     std::vector<uint32_t> indices(positions.size());
@@ -258,6 +262,7 @@ void RenderHIPStars::CreateMesh() {
     if (const auto renderer = GetComponent<engine::Renderer>()) renderer->SetMesh(mesh);
 
     const std::vector<std::string> lines = ReadCatalogue();
+    // Count the stars of all calls together, and append the number to a file.
     numPoints += static_cast<int32_t>(lines.size());
     engine::files::Append(ToolsFolder() + "/testdladla.txt", std::to_string(numPoints));
 
@@ -271,7 +276,7 @@ void RenderHIPStars::CreateMesh() {
     SetPoints(*mesh, positions, colours);
 }
 
-/// Creates a mesh with a thousand grey points, to try out a material.
+/// For trying out a material.
 void RenderHIPStars::CreateMesh0() {
     mesh = Asset<engine::Mesh>::Make("Points");
     if (const auto renderer = GetComponent<engine::Renderer>()) {

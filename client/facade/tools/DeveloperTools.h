@@ -85,7 +85,7 @@ public:
         return movingCamera_go ? movingCamera_go->GetComponent<engine::Camera>() : nullptr;
     }
 
-    /// Reads the camera's current rotation into `rx` and `ry`.
+    /// Reads the camera's rotation into `rx` and `ry`, so that the mouse turns the camera from there.
     void OnStarted() override;
     void OnFrame() override;
 
@@ -99,8 +99,8 @@ public:
     engine::Asset<engine::Mesh> mesh;
     int32_t numPoints = 0;
 
-    /// Creates the mesh from the shipped star catalogue. Throws an InvalidArgumentError if a line of the
-    /// catalogue can't be read.
+    /// Creates a mesh with a point for each star in the shipped catalogue. Throws an InvalidArgumentError if
+    /// a line of the catalogue can't be read.
     void CreateMesh();
     /// Creates a mesh with a thousand grey points, to try out a material.
     void CreateMesh0();

@@ -33,7 +33,6 @@ public:
     void ExitApp() override { currentActivity.Call("ExitApp"); }
 
 private:
-    /// Returns the Java object that receives the results of permission requests.
     static engine::JavaObject MakePermissionCallback();
     static void onPermissionResult(const std::string& permission, int grantResult);
 

@@ -11,6 +11,8 @@ using engine::JavaValue;
 
 namespace {
 
+/// Reads an account from the arguments of a Java method. They have the SDK's order: login cookie (`kavro`),
+/// user id, display name, avatar.
 TesseraLoginModel ReadModel(const JavaArguments& arguments) {
     return {.kavro = arguments.At<std::string>(0),
             .displayName = arguments.At<std::string>(2),
@@ -25,32 +27,35 @@ std::tuple<Args...> ReadArguments([[maybe_unused]] const JavaArguments& argument
     return std::tuple<Args...>(arguments.At<Args>(Index)...);
 }
 
-/// Returns a Java method that raises an event on the main thread. `read` gets the method's arguments and
-/// returns the event's arguments as a tuple.
-template <typename Handlers, typename Read>
-JavaObject::Method RaiseOnMainThread(const Handlers& handlers, Read read) {
-    return [&handlers, read](const JavaArguments& arguments) {
-        if (!handlers.Empty()) {
-            auto raiseEvent = [&handlers, values = read(arguments)] {
-                std::apply([&](const auto&... value) { handlers.Raise(value...); }, values);
+/// Returns a Java method that raises an event on the main thread, or does nothing if the event has no
+/// handlers. `readArguments` gets the method's arguments and returns the event's arguments as a tuple.
+template <typename Event, typename Read>
+JavaObject::Method RaiseOnMainThread(const Event& event, Read readArguments) {
+    return [&event, readArguments](const JavaArguments& arguments) {
+        if (!event.Empty()) {
+            // Capturing the event by reference is safe: its TesseraManager is never destroyed.
+            auto raiseEvent = [&event, values = readArguments(arguments)] {
+                std::apply([&](const auto&... value) { event.Raise(value...); }, values);
             };
             Loom::QueueOnMainThread(std::move(raiseEvent));
         }
-        return JavaValue();
+        return JavaValue();  // the Java method returns nothing
     };
 }
 
 /// Returns a Java method that raises an event on the main thread, with the method's own arguments.
 template <typename... Args>
-JavaObject::Method RaiseOnMainThread(const TesseraManager::Handlers<Args...>& handlers) {
-    const auto read = [](const JavaArguments& arguments) {
+JavaObject::Method RaiseOnMainThread(const TesseraManager::Handlers<Args...>& event) {
+    const auto readArguments = [](const JavaArguments& arguments) {
         return ReadArguments<std::remove_cvref_t<Args>...>(arguments, std::index_sequence_for<Args...>());
     };
-    return RaiseOnMainThread(handlers, read);
+    return RaiseOnMainThread(event, readArguments);
 }
 
 }  // namespace
 
+/// Returns the Java object whose methods the SDK calls with its results. Each method raises one of the
+/// events.
 JavaObject TesseraManager::MakeCallback() {
     const auto readModel = [](const JavaArguments& arguments) { return std::tuple(ReadModel(arguments)); };
     return JavaObject("com.telvo.tesserasdk.PluginCallback",
@@ -76,6 +81,7 @@ void TesseraManager::Init(const std::string& appId, const std::string& tpl, cons
     inited = true;
 }
 
+/// Returns whether Init() has been called. Logs an error if not.
 bool TesseraManager::IsReady() const {
     if (!inited) engine::LogError("Error: TesseraManager not inited");
     return inited;

@@ -102,6 +102,7 @@ private:
     bool IsReady() const;
 
     bool inited = false;
+    /// `passMgrAndroid` is the SDK's main object. It reports results to `androidPluginCallback`.
     engine::JavaObject passMgrAndroid, androidPluginCallback;
 };
 

@@ -11,6 +11,7 @@ using Utility::PathUtils;
 
 namespace {
 
+/// Returns the contents of a module's file. Throws a FileError if it can't be read.
 std::string ReadModule(const std::string& path) {
     // On some platforms, the location of a shipped file isn't a path but a "file://" address, which
     // files::Read() can't read.
@@ -19,6 +20,7 @@ std::string ReadModule(const std::string& path) {
         if (std::optional<std::string> bytes = PathUtils::GetDataFromStreamingAssets(path)) {
             return std::move(*bytes);
         }
+        // After a failure, go on to files::Read(), which throws the error for this address.
     }
     return engine::files::Read(path);
 }
@@ -31,17 +33,18 @@ bool AssemblyData::s_hasLibraryMetadata = false;
 engine::ScriptModule& AssemblyData::LoadAssembly(const std::string& dllPath, const std::string& checksum,
                                                  const std::function<void(engine::ScriptModule&)>& onLoaded) {
     LoggerUtils::Log("Load assembly path: " + dllPath, "AssemblyData", LoggerUtils::red);
-    // Before the first module, load the metadata of the platform's own libraries.
+    // Once, before the first module, load the metadata of the platform's own libraries.
     if (!s_hasLibraryMetadata) LoadAOTMetadata();
 
     std::string bytes = ReadModule(dllPath);
     engine::ScriptModule& module = engine::ScriptModule::Load(bytes, checksum);
-    s_loadedFiles[dllPath] = std::move(bytes);
+    s_loadedFiles[dllPath] = std::move(bytes);  // for GetAssetData()
     if (onLoaded) onLoaded(module);
     return module;
 }
 
-/// Reads and registers the shipped metadata of the platform's own libraries, such as "System.dll".
+/// Reads the shipped metadata of the platform's own libraries, such as "System.dll", for GetAssetData(), and
+/// passes it to the engine. This client's modules don't need it, so they also load if a file is missing.
 void AssemblyData::LoadAOTMetadata() {
     s_hasLibraryMetadata = true;
     for (const std::string name : AOTMetaAssemblyNames) {

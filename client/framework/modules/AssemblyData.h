@@ -14,9 +14,9 @@ class AssemblyData {
 public:
     static constexpr const char* AOTMetaAssemblyNames[] = {"mscorlib.dll", "System.dll", "System.Core.dll"};
 
-    /// Loads a module and passes it to `onLoaded`. `checksum` is the expected MD5 of the file. Only shipped
-    /// modules may be loaded with an empty checksum, which skips the check. There are no separate symbol
-    /// files: modules contain their symbols.
+    /// Loads a module, and passes it to `onLoaded` before this function returns. `checksum` is the expected
+    /// MD5 of the file. Only shipped modules may be loaded with an empty checksum, which skips the check.
+    /// There are no separate symbol files: modules contain their symbols.
     ///
     /// Throws a FileError if the file can't be read, and a ModuleError if it doesn't match the checksum or
     /// isn't a module.

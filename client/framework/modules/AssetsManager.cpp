@@ -32,6 +32,8 @@ void RegisterServices(const engine::ScriptModule& module) {
     if (!isNew) return;
 
     Assembly assembly{.name = module.Name(), .fetchers = {}};
+    // Fetchers are the factories of services. The engine stores them as std::any, since it doesn't know their
+    // type.
     for (const std::any& fetcher : module.Fetchers()) {
         const auto* fetcherClass = std::any_cast<Core::FetcherClass>(&fetcher);
         if (fetcherClass) assembly.fetchers.push_back(*fetcherClass);
@@ -39,12 +41,13 @@ void RegisterServices(const engine::ScriptModule& module) {
     ServiceManager::RegisterServiceByAssembly(assembly);
 }
 
-/// Loads a downloaded module. `listed` is its entry in the package's version list, or null. Throws if the
+/// Loads a downloaded module. `listEntry` is its entry in the package's version list, or null. Throws if the
 /// module isn't listed or doesn't match its checksum.
-engine::ScriptModule& LoadDownloadedModule(const std::string& path, const Core::UpdateItemInfo* listed) {
+engine::ScriptModule& LoadDownloadedModule(const std::string& path, const Core::UpdateItemInfo* listEntry) {
     // Refuse an empty checksum, since LoadAssembly() would then skip the check.
-    if (!listed || listed->Md5.empty()) throw engine::ModuleError("The package doesn't list the module");
-    return Core::AssemblyData::LoadAssembly(path, listed->Md5);
+    if (!listEntry || listEntry->Md5.empty())
+        throw engine::ModuleError("The package doesn't list the module");
+    return Core::AssemblyData::LoadAssembly(path, listEntry->Md5);
 }
 
 engine::ScriptModule& LoadShippedModule(const std::string& path) {
@@ -53,8 +56,8 @@ engine::ScriptModule& LoadShippedModule(const std::string& path) {
     return Core::AssemblyData::LoadAssembly(path, NoChecksum);
 }
 
-/// Replaces a folder's name in a path. Only whole names are replaced: if `from` is "home", "/home2/" doesn't
-/// change.
+/// Replaces the folder `from` by `to` wherever `path` contains it. Only whole names are replaced: if `from`
+/// is "home", "/home2/" doesn't change.
 std::string ReplaceFolder(const std::string& path, const std::string& from, const std::string& to) {
     // Add a slash at both ends, so that the first and the last name are found, too.
     std::string text = "/" + path + "/";
@@ -80,6 +83,8 @@ void BaseAssetsManager::Init(const std::string& moduleFile, const std::string& s
     hotfixDllName = moduleFile;
     hotfixPdbName = symbolFile;
     useLocal = onlyShipped;
+    // If a catalog can't read a downloaded file, mark the file as damaged, so that the next update downloads
+    // it again. This replaces the handler of an earlier Init().
     engine::Catalog::OnUnreadableFile() =
         engine::Delegate<void(const std::string&)>(&Core::HotfixUpdate::MarkDamaged);
 }
@@ -99,21 +104,23 @@ void BaseAssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> package) {
     if (!folder.empty() && !Core::StaysInFolder(folder))
         throw engine::InvalidArgumentError("\"" + folder + "\" isn't a valid folder for a package");
 
-    // Despite its name, `lastPath` stays the folder of the first package. AddressableTransform() needs it.
+    // Despite its name, `lastPath` stays the folder of the first package, which AddressableTransform() needs.
+    // ResourceDir() still returns that folder when the second package is set.
     if (lastPath.empty()) lastPath = ResourceDir();
     assets = std::move(package);
     currentPath = folder;
-    codeRefused = false;
+    isMainModuleUnusable = false;
     ReadVersionList();
 }
 
 std::shared_ptr<engine::SceneLoad> BaseAssetsManager::LoadSceneAsync(const std::string& key,
                                                                      engine::SceneMode mode,
-                                                                     bool activateOnLoad, int) {
+                                                                     bool activateOnLoad, int /*priority*/) {
     return Catalog().LoadScene(key, mode, activateOnLoad);
 }
 
 const engine::ScriptType& BaseAssetsManager::LoadMainModule() {
+    // Read the modules' checksums again: an update may have changed them since SetAssets().
     ReadVersionList();
     hotfixAssembly = &LoadModule(hotfixDllName);
     const engine::ScriptType* entry = hotfixAssembly->FindType(m_entryClass);
@@ -121,6 +128,7 @@ const engine::ScriptType& BaseAssetsManager::LoadMainModule() {
     return *entry;
 }
 
+/// Despite its name, only notifies the module, which stays loaded.
 void BaseAssetsManager::UnLoadScript() {
     if (const engine::ScriptType* entry = GetHotfixType(m_entryClass)) entry->CallStatic("DllUnLoaded");
 }
@@ -151,19 +159,20 @@ void BaseAssetsManager::LoadDependencyAssembly(const std::string& dllName) {
 /// `modulePath` is relative to the package's folder.
 engine::ScriptModule& BaseAssetsManager::LoadModule(const std::string& modulePath) {
     const std::string path = Core::FindPackageFile(currentPath, modulePath);
-    const std::string shipped = PathUtils::GetStreamingFilePath(modulePath);
-    const bool isDownloaded = path != shipped;
-    if (!isDownloaded) return LoadShippedModule(shipped);
+    const std::string shippedPath = PathUtils::GetStreamingFilePath(modulePath);
+    const bool isDownloaded = path != shippedPath;
+    if (!isDownloaded) return LoadShippedModule(shippedPath);
 
-    const Core::UpdateItemInfo* listed = m_listed.Find(modulePath);
+    const Core::UpdateItemInfo* listEntry = m_listed.Find(modulePath);
     try {
-        return LoadDownloadedModule(path, listed);
+        return LoadDownloadedModule(path, listEntry);
     } catch (const std::runtime_error& error) {
         LoggerUtils::LogError(path + ": " + error.what());
-        const bool isDamaged = listed && !Utility::FileUtils::CheckFileMD5(path, listed->Md5);
+        // Make the next update download a damaged file again.
+        const bool isDamaged = listEntry && !Utility::FileUtils::CheckFileMD5(path, listEntry->Md5);
         if (isDamaged) Core::HotfixUpdate::MarkDamaged(path);
 
-        const bool hasShippedCopy = PathUtils::GetDataFromStreamingAssets(shipped).has_value();
+        const bool hasShippedCopy = PathUtils::GetDataFromStreamingAssets(shippedPath).has_value();
         if (!hasShippedCopy) throw;
     }
 
@@ -171,18 +180,19 @@ engine::ScriptModule& BaseAssetsManager::LoadModule(const std::string& modulePat
     if (isMainModule) {
         // The package's main module can't be used. So stop using its catalog, too: the package's UI windows
         // need its main module.
-        codeRefused = true;
+        isMainModuleUnusable = true;
         Catalog().Clear();
     }
-    return LoadShippedModule(shipped);
+    return LoadShippedModule(shippedPath);
 }
 
+/// Reads the package's files and their checksums into `m_listed`, from the version list on the device. If
+/// there is none or it's damaged, `m_listed` becomes empty.
 void BaseAssetsManager::ReadVersionList() {
     m_listed.Clear();
     const std::string path = PathInPackage(Core::HotfixUpdate::VersionConfig);
     engine::CatchAndLog(path, [&] {
-        if (engine::files::Exists(path))
-            m_listed = Core::VersionList::Parse(engine::files::Read(path), "", "").files;
+        if (engine::files::Exists(path)) m_listed = Core::VersionList::Parse(engine::files::Read(path)).files;
     });
 }
 
@@ -199,26 +209,28 @@ std::string BaseAssetsManager::PathInPackage(const std::string& id) const {
 
 void AssetsManager::Init(const std::string& moduleFile, const std::string& symbolFile, bool onlyShipped) {
     BaseAssetsManager::Init(moduleFile, symbolFile, onlyShipped);
-    // An earlier Init() may have added the transform already.
+    // From now on, let the space's catalog read the catalog file of the space's package. Remove the transform
+    // first, since an earlier Init() may have added it already.
     Catalog().RemoveLocationTransform({this, &AssetsManager::AddressableTransform});
     Catalog().AddLocationTransform({this, &AssetsManager::AddressableTransform});
 
-    // This catalog has read the shipped catalog file at the start. Clear it: until a space's package is set,
-    // keys are then looked up in the client's own catalog, which also has downloaded files.
+    // Forget the shipped catalog file, which the space's catalog has read at the start. Until there is a
+    // package, keys are looked up in the client's catalog, which also has downloaded files.
     Catalog().Clear();
 }
 
 void AssetsManager::Reset() {
-    // Without the transform, Catalog::Reset() reads the shipped catalog file, not that of the current
-    // package.
+    // Remove the transform while Catalog::Reset() reads the catalog file. Otherwise, it would read the
+    // package's file again.
     Catalog().RemoveLocationTransform({this, &AssetsManager::AddressableTransform});
     Catalog().Reset();
     Catalog().AddLocationTransform({this, &AssetsManager::AddressableTransform});
 }
 
 void AssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> package) {
+    // Forget the catalog file of the previous package.
     Catalog().Clear();
-    BaseAssetsManager::SetAssets(std::move(package));
+    BaseAssetsManager::SetAssets(std::move(package));  // sets `currentPath` to the new package's folder
     Catalog().SetPackage(currentPath, useLocal);
 }
 
@@ -228,21 +240,22 @@ void AssetsManager::LoadScript(std::function<void()> onLoaded) {
     Catalog().Clear();
     const engine::ScriptType& entry = LoadMainModule();
     entry.CallStatic("DllLoaded");
-    // Unlike in the client's own package, Main() has a second parameter here. It's always 0.
-    entry.CallStatic("Main", {Utility::App::Platform(), /*mode=*/0});
+    // Unlike in the client's own package, Main() has a second parameter here, which is always 0.
+    entry.CallStatic("Main", {Utility::App::Platform(), 0});
     LoggerUtils::Log("Load End");
     if (onLoaded) onLoaded();
 }
 
+/// The catalog calls this before it reads a file.
 std::string AssetsManager::AddressableTransform(const std::string& id) {
     if (IsCatalogFile(id)) return PathInPackage(id);
 
-    // `lastPath` is the folder of the first package. If a file isn't there, look for it in the current
-    // package.
+    // `id` may lead to the folder of the first package, `lastPath`. If the file isn't there, look for it in
+    // the current package.
     const bool hasOtherPackage = !lastPath.empty() && currentPath != lastPath;
     if (!hasOtherPackage || engine::files::Exists(id)) return id;
 
-    // Leave the path of the persistent data folder itself unchanged.
+    // Leave the path of the persistent data folder itself unchanged, even if it contains the same name.
     const std::string persistent = PathUtils::GetPersistentDataPath("");
     const size_t prefixSize = id.starts_with(persistent) ? persistent.size() : 0;
     return id.substr(0, prefixSize) + ReplaceFolder(id.substr(prefixSize), lastPath, currentPath);
@@ -253,18 +266,20 @@ std::string AssetsManager::AddressableTransform(const std::string& id) {
 void InternalAssetsManager::Init(const std::string& moduleFile, const std::string& symbolFile,
                                  bool onlyShipped) {
     BaseAssetsManager::Init(moduleFile, symbolFile, onlyShipped);
-    // An earlier Init() may have added the transform already.
+    // From now on, let the client's catalog prefer the downloaded catalog file. Remove the transform first,
+    // since an earlier Init() may have added it already.
     Catalog().RemoveLocationTransform({this, &InternalAssetsManager::InternalIdTransform});
     Catalog().AddLocationTransform({this, &InternalAssetsManager::InternalIdTransform});
 }
 
 void InternalAssetsManager::SetAssets(std::shared_ptr<Protocol::IAssets> package) {
-    BaseAssetsManager::SetAssets(std::move(package));
+    BaseAssetsManager::SetAssets(std::move(package));  // sets `currentPath` to the new package's folder
     // Switch to the downloaded catalog, if there is one. Load the shipped catalog as well, because the
     // downloaded one may be damaged or older than this client.
     Catalog().Clear();
     Catalog().LoadCatalog(engine::folders::Content() + "/catalog.json");
     Catalog().SetPackage(currentPath, useLocal);
+    // Read which component modules the package has.
     ServiceManager::Get<IComponentHotUpdateManager>()->Init(currentPath, useLocal);
 }
 
@@ -278,10 +293,13 @@ void InternalAssetsManager::LoadScript(std::function<void()> onLoaded) {
     if (onLoaded) onLoaded();
 }
 
+/// The catalog calls this before it reads a file.
 std::string InternalAssetsManager::InternalIdTransform(const std::string& id) {
     if (!IsCatalogFile(id)) return id;
     const std::string downloaded = PathInPackage(id);
-    const bool canUseDownloaded = !codeRefused && engine::files::Exists(downloaded);
+    // If the downloaded main module can't be used, don't use the downloaded catalog either: its UI windows
+    // need that module.
+    const bool canUseDownloaded = !isMainModuleUnusable && engine::files::Exists(downloaded);
     return canUseDownloaded ? downloaded : id;
 }
 

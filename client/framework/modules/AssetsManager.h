@@ -33,7 +33,8 @@ public:
     virtual void LoadScript(std::function<void()> onLoaded = nullptr) = 0;
     /// Notifies the main module that it's no longer used. The module stays loaded.
     virtual void UnLoadScript() = 0;
-    /// Loads a module from the package's folder "Components/", after the modules that it needs.
+    /// Loads a module from the package's folder "Components/", after the modules that it needs. Unlike these,
+    /// its services aren't registered, and GetAssemblyType() doesn't find its classes.
     virtual void LoadComponentScript(const std::string& dllName,
                                      std::function<void(engine::ScriptModule&)> onLoaded) = 0;
     virtual void Reset() = 0;
@@ -92,10 +93,12 @@ protected:
 
     /// Loads the main module and returns its class with the entry points.
     const engine::ScriptType& LoadMainModule();
+    /// Loads the modules that `dllName` needs, but not `dllName` itself.
     void LoadDependencyAssembly(const std::string& dllName);
     /// Returns whether `id` is the location of a "catalog.json" or "settings.json". A package has both
     /// directly in its folder.
     static bool IsCatalogFile(const std::string& id);
+    /// Returns the path that the file with the name of `id` has directly in the current package's folder.
     std::string PathInPackage(const std::string& id) const;
 
     const engine::ScriptModule* hotfixAssembly = nullptr;
@@ -107,14 +110,12 @@ protected:
     /// `currentPath`.
     std::string lastPath, currentPath;
     /// Whether the package's main module couldn't be used, so that the shipped one is used instead.
-    bool codeRefused = false;
+    bool isMainModuleUnusable = false;
     /// Modules that were loaded because other modules need them, by file name.
     std::map<std::string, const engine::ScriptModule*> allLoadedAssemblies;
 
 private:
     engine::ScriptModule& LoadModule(const std::string& modulePath);
-    /// Reads the version list on the device, which contains the package's files and their checksums, into
-    /// `m_listed`.
     void ReadVersionList();
 
     const char* const m_entryClass;
@@ -128,6 +129,7 @@ public:
 
     void Init(const std::string& moduleFile, const std::string& symbolFile, bool onlyShipped) override;
     void LoadScript(std::function<void()> onLoaded) override;
+    /// Makes the space's catalog forget the package and read the shipped catalog file.
     void Reset() override;
     void SetAssets(std::shared_ptr<Protocol::IAssets> package) override;
     /// Returns the location to read in place of `id`; see Catalog::LocationTransform. If there is no file at

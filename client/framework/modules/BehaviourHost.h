@@ -61,8 +61,8 @@ void AttachSpaceScript(Host& host) {
     // The host's DllClass() may have added the script already, before the object became active.
     if (host.GenClass) return;
     const ScriptMaker<Protocol::IAssetsManager> maker(host);
-    // Deactivate the object while the script is added, so that the script's callbacks don't run before
-    // `BaseMono` is set.
+    // Deactivate the object while the script is added, so that the script's callbacks don't run before it has
+    // `BaseMono`, its reference to the host.
     host.Owner().SetActive(false);
     engine::Component* added = maker.Add();
     auto* behaviour = dynamic_cast<Behaviour*>(added);
@@ -74,6 +74,7 @@ void AttachSpaceScript(Host& host) {
         LoggerUtils::Log(maker.ErrorText("XRBehaviourOrbix okwrong"));
     else
         LoggerUtils::Log(maker.ErrorText("XRBehaviourOrbix wrong"));
+    // After an error, `GenClass` stays null, but the object becomes active all the same.
     host.GenClass = behaviour;
     host.Owner().SetActive(true);
 }
@@ -111,6 +112,8 @@ Behaviour* GetOrAddSpaceScript(Host& host) {
 template <typename Behaviour, typename Host>
 std::string AttachClientScript(Host& host) {
     const ScriptMaker<Protocol::IInternalAssetsManager> maker(host);
+    // Deactivate the object, so that the script's callbacks don't run before it has `BaseMono`, its reference
+    // to the host.
     host.Owner().SetActive(false);
     auto* behaviour = dynamic_cast<Behaviour*>(maker.Add());
     if (!behaviour) {

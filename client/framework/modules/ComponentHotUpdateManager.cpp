@@ -21,8 +21,8 @@ std::string ComponentManifest::ToString() const { return engine::ToJson(*this).W
 void ComponentHotUpdateManager::Init(const std::string& folder, bool isLocalAssets) {
     assetsFolder = folder;
     localAssets = isLocalAssets;
-    // Read the manifest again if its file is gone. During its start, the client deletes a downloaded package
-    // that can't be used. The old manifest then names modules that no longer exist.
+    // Keep the manifest from an earlier call, unless its file is gone: at its start, the client deletes a
+    // downloaded package that can't be used. The manifest then names modules that no longer exist.
     const bool isManifestValid = componentManifest && engine::files::Exists(m_manifestPath);
     if (isManifestValid) return;
 
@@ -49,6 +49,8 @@ std::optional<ComponentHotUpdateManager::Names> ComponentHotUpdateManager::GetHo
     return componentManifest->hotupdate_dlls;
 }
 
+/// Appends a module to `result`, after all modules that it needs. Skips modules that are in `visited`
+/// already, so cycles do no harm.
 void ComponentHotUpdateManager::AppendWithDependencies(const std::string& name,
                                                        std::set<std::string>& visited, Names& result) const {
     const bool isNew = visited.insert(name).second;

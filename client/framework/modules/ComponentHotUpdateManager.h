@@ -19,9 +19,9 @@ public:
     static constexpr const char* COMPONENT_PATH = "Components/";
     static Core::ServiceReferenceAttribute Reference() { return {"Component", "HotUpdate"}; }
 
-    /// Sets the package with the modules, and reads its manifest. Doesn't read it if an earlier call has read
-    /// a manifest whose file still exists, even if that was for another package. Throws if the manifest is
-    /// damaged.
+    /// Sets the package with the modules, and reads its manifest, which lists them. `isLocalAssets` has no
+    /// effect. Doesn't read it if an earlier call has read a manifest whose file still exists, even if that
+    /// was for another package. Throws if the manifest is damaged.
     virtual void Init(const std::string& assetsFolder, bool isLocalAssets) = 0;
     /// Calls `load` with the path of each module that `dllName` needs. Doesn't load any modules itself.
     virtual void LoadDependencyAssemblies(const std::string& dllName,
@@ -30,6 +30,8 @@ public:
     /// Returns all modules that `dllName` needs, directly or indirectly, in the order in which they must be
     /// loaded.
     virtual Names GetDependencyByName(const std::string& dllName) const = 0;
+    /// Returns all modules in the manifest's table of dependencies, in the order in which they must be
+    /// loaded.
     virtual Names GetAllDependency() const = 0;
 };
 
@@ -59,8 +61,6 @@ public:
     Names GetAllDependency() const override;
 
 private:
-    /// Appends a module to `result`, after all modules that it needs. Skips modules that are in `visited`
-    /// already, so cycles do no harm.
     void AppendWithDependencies(const std::string& name, std::set<std::string>& visited, Names& result) const;
 
     std::optional<ComponentManifest> componentManifest;

@@ -72,10 +72,11 @@ engine::Task<> SceneSwitch::SwitchSceneByName(std::shared_ptr<Protocol::IAssetsM
 void SceneSwitch::Cancel() {
     if (m_isChangingPipeline) return;
     // The switch notices that its downloader is gone, see IsCancelled().
-    const auto updater = std::exchange(downloader, nullptr);
-    if (updater) updater->StopUpdate();
+    const auto stoppedDownloader = std::exchange(downloader, nullptr);
+    if (stoppedDownloader) stoppedDownloader->StopUpdate();
 }
 
+/// The whole switch. Ends early, without calling `onLoaded`, if it's cancelled.
 engine::Task<> SceneSwitch::Run(std::shared_ptr<SceneSwitch> self, Running run) {
     if (run->newAssets) {
         const std::string resourceDir = run->newAssets->ResourceDir();
@@ -83,17 +84,21 @@ engine::Task<> SceneSwitch::Run(std::shared_ptr<SceneSwitch> self, Running run) 
         const bool mustPrepare = !resourceDir.empty() && (isOtherPackage || self->m_needsPreparation);
         if (mustPrepare) co_await self->PreparePackage(run);
         if (run->cancelled) co_return;
+        // Do this even if the check or the download has failed: the asset manager has already got the new
+        // package.
         self->currentCustomResourceDir = resourceDir;
     }
 
-    CallHook(run->onBeforeLoad);
+    CallHook(run->onBeforeLoad);  // also after an error
     if (run->errorMessage.empty())
         co_await self->LoadScene(run);
     else
         CallHook(run->onLoaded, run->errorMessage);
 }
 
+/// Checks the new package for an update, downloads it, and loads the scripts. Stores an error in `run`.
 engine::Task<> SceneSwitch::PreparePackage(Running run) {
+    // LoadScripts() resets this when the package is ready for use.
     m_needsPreparation = true;
     try {
         run->manager->SetAssets(run->newAssets);
@@ -103,6 +108,8 @@ engine::Task<> SceneSwitch::PreparePackage(Running run) {
         co_return;
     }
 
+    // After an error, CheckForUpdate() asks the user whether to try again, and returns the answer. So does
+    // Download().
     bool mustCheck = true;
     while (mustCheck) mustCheck = co_await CheckForUpdate(run);
     if (run->cancelled) co_return;
@@ -123,6 +130,8 @@ engine::Task<> SceneSwitch::PreparePackage(Running run) {
     if (run->errorMessage.empty()) co_await LoadScripts(run);
 }
 
+/// Loads the new package's scripts. If that fails, stores the error in `run`, and the next switch repairs the
+/// package.
 engine::Task<> SceneSwitch::LoadScripts(Running run) {
     const auto areLoaded = std::make_shared<bool>(false);
     try {
@@ -130,62 +139,70 @@ engine::Task<> SceneSwitch::LoadScripts(Running run) {
     } catch (const std::exception& error) {
         run->errorMessage = error.what();
         engine::LogError("Scene switch: {0}", run->errorMessage);
-        MarkDamaged(*run);
+        RequestRepair(*run);
         co_return;
     }
     while (!*areLoaded) co_await engine::NextFrame();
     m_needsPreparation = false;
 }
 
-bool SceneSwitch::IsCancelled(const std::shared_ptr<Protocol::IAssetsDownloader>& updater) const {
-    return downloader != updater;
+/// Returns whether the switch that uses `ownDownloader` was cancelled: Cancel() resets the member
+/// `downloader`, and the start of another switch replaces it.
+bool SceneSwitch::IsCancelled(const std::shared_ptr<Protocol::IAssetsDownloader>& ownDownloader) const {
+    return downloader != ownDownloader;
 }
 
+/// Checks the new package for an update. Returns true if that has failed and the user wants to try again.
 engine::Task<bool> SceneSwitch::CheckForUpdate(Running run) {
     run->errorMessage.clear();
-    const auto updater = AssetsFactory::CreateAssetsDownloader(run->newAssets);
-    downloader = updater;
-    Utility::App::Instance()->StartTask(updater->CheckUpdate());
+    const auto ownDownloader = AssetsFactory::CreateAssetsDownloader(run->newAssets);
+    downloader = ownDownloader;
+    Utility::App::Instance()->StartTask(ownDownloader->CheckUpdate());
 
-    run->watchdog.Reset(updater);
+    run->watchdog.Reset(ownDownloader);
     // CheckCheckUpdate() returns true when the check has ended or takes too long.
     while (!run->watchdog.CheckCheckUpdate()) {
         co_await engine::NextFrame();
-        run->cancelled = IsCancelled(updater);
+        run->cancelled = IsCancelled(ownDownloader);
         if (run->cancelled) co_return false;
     }
-    const bool mustRepeat = co_await HandleResult(run, updater);
+    const bool mustRepeat = co_await AskToRetryOnError(run, ownDownloader);
     co_return mustRepeat;
 }
 
+/// Downloads the update. Returns true if that has failed and the user wants to try again.
 engine::Task<bool> SceneSwitch::Download(Running run) {
     run->errorMessage.clear();
 
     // Cancel() may have been called while the user was asked whether to try again.
-    const auto updater = downloader;
-    run->cancelled = !updater;
+    const auto ownDownloader = downloader;
+    run->cancelled = !ownDownloader;
     if (run->cancelled) co_return false;
 
     CallHook(run->onBeforeDownload);
-    run->cancelled = IsCancelled(updater);
+    // The callback may have called Cancel(), too.
+    run->cancelled = IsCancelled(ownDownloader);
     if (run->cancelled) co_return false;
 
-    updater->StartUpdate();
-    run->watchdog.Reset(updater);
+    ownDownloader->StartUpdate();
+    run->watchdog.Reset(ownDownloader);
     // CheckDownload() returns true when the download has ended or is stuck.
     while (!run->watchdog.CheckDownload()) {
-        CallHook(run->onDownloading, updater->Progress());
+        CallHook(run->onDownloading, ownDownloader->Progress());
         co_await engine::NextFrame();
-        run->cancelled = IsCancelled(updater);
+        run->cancelled = IsCancelled(ownDownloader);
         if (run->cancelled) co_return false;
     }
-    const bool mustRepeat = co_await HandleResult(run, updater);
+    const bool mustRepeat = co_await AskToRetryOnError(run, ownDownloader);
     co_return mustRepeat;
 }
 
-engine::Task<bool> SceneSwitch::HandleResult(Running run,
-                                             std::shared_ptr<Protocol::IAssetsDownloader> updater) {
-    run->errorMessage = run->watchdog.isTimeout ? Core::CheckTimeout::Message : updater->ErrorMessage();
+/// Stores the error of a check or download in `run`. After a failure, asks the user whether to try again, and
+/// returns the answer.
+engine::Task<bool> SceneSwitch::AskToRetryOnError(
+    Running run, std::shared_ptr<Protocol::IAssetsDownloader> ownDownloader) {
+    const bool hasTimedOut = run->watchdog.isTimeout;
+    run->errorMessage = hasTimedOut ? Core::CheckTimeout::Message : ownDownloader->ErrorMessage();
     if (run->errorMessage.empty() || !run->askToRetry) co_return false;
 
     // `shouldRetry` is shared with the callback, since askToRetry() may keep the callback and call it
@@ -204,7 +221,7 @@ engine::Task<bool> SceneSwitch::HandleResult(Running run,
 }
 
 engine::Task<> SceneSwitch::LoadScene(Running run) {
-    // Cancel() has no effect while the pipeline settings change.
+    // The switch can't be cancelled while it changes the settings of the render pipeline: see CanCancel().
     {
         const FlagScope scope(m_isChangingPipeline);
         co_await ChangePipeline(run);
@@ -213,9 +230,9 @@ engine::Task<> SceneSwitch::LoadScene(Running run) {
     // Only load the scene here, and open it below with OpenScene(). If the switch is stopped while the scene
     // is loading, the scene must not appear.
     constexpr bool ActivateOnLoad = false;
-    constexpr int Priority = 100;
-    const auto load =
-        run->manager->LoadSceneAsync(run->sceneName, engine::SceneMode::Single, ActivateOnLoad, Priority);
+    constexpr int DefaultPriority = 100;
+    const auto load = run->manager->LoadSceneAsync(run->sceneName, engine::SceneMode::Single, ActivateOnLoad,
+                                                   DefaultPriority);
     co_await engine::NextFrame();
     while (load->KeepWaiting()) {
         CallHook(run->onLoading, load->Progress());
@@ -227,36 +244,44 @@ engine::Task<> SceneSwitch::LoadScene(Running run) {
     CallHook(run->onLoaded, error);
 }
 
+/// Opens a scene that has been loaded. Returns an error text, which is empty after a success.
 std::string SceneSwitch::OpenScene(const Switch& run, engine::SceneLoad& load) {
     if (!load.Error().empty()) {
-        MarkDamaged(run);
+        RequestRepair(run);
         return load.Error();
     }
-    if (CheckForMissingFiles(run)) return "Files of the package are missing or damaged";
+    const bool mustRepairFirst = RequestMissingFiles(run);
+    if (mustRepairFirst) return "Files of the package are missing or damaged";
 
     try {
         load.Activate();
         return "";
     } catch (const std::exception& error) {
-        MarkDamaged(run);
+        RequestRepair(run);
         return error.what();
     }
 }
 
-void SceneSwitch::MarkDamaged(const Switch& run) {
+/// Makes the next switch repair the package. Called when a switch has failed although the package is
+/// complete, since damaged files may be the reason. If it isn't known which files are damaged, the next
+/// switch verifies the bundles and downloads all other files again.
+void SceneSwitch::RequestRepair(const Switch& run) {
     if (!run.newAssets || run.newAssets->ResourceDir().empty()) return;
     m_needsPreparation = true;
 
-    // Files that couldn't be read are marked in the package's version list already. If there are none, it
-    // isn't known which files are damaged, so mark all.
+    // Files that couldn't be read are marked as damaged in the package's version list already, which
+    // IsUnfinished() examines. If none are marked, it isn't known which files are damaged, so mark all.
     const bool hasMarkedFiles = Core::HotfixUpdate::IsUnfinished(*run.newAssets);
     if (!hasMarkedFiles) Core::HotfixUpdate::MarkDamaged(run.newAssets->GetLocal());
 }
 
-bool SceneSwitch::CheckForMissingFiles(const Switch& run) {
+/// If the scene's package lacks files, makes the next switch download them. Returns true if this switch must
+/// fail because of them. Returns false if files were already missing after the last switch: the scene then
+/// opens without them.
+bool SceneSwitch::RequestMissingFiles(const Switch& run) {
     const std::string package = run.newAssets ? run.newAssets->ResourceDir() : "";
-    // IsUnfinished() is also true if files couldn't be read, because they are then marked as damaged in the
-    // package's version list.
+    // Files that couldn't be read are marked as damaged in the package's version list. IsUnfinished() returns
+    // true then, too.
     const bool lacksFiles = !package.empty() && Core::HotfixUpdate::IsUnfinished(*run.newAssets);
     if (lacksFiles) m_needsPreparation = true;
 
@@ -268,26 +293,30 @@ bool SceneSwitch::CheckForMissingFiles(const Switch& run) {
     return lacksFiles && !lackedFilesBefore;
 }
 
+/// Changes the settings of the render pipeline if the switch's options name new ones. Calls
+/// `onBeforePipelineChange` and `onPipelineChanged` in any case.
 engine::Task<> SceneSwitch::ChangePipeline(Running run) {
-    std::string key;
+    std::string settingsKey;  // asset key of the new settings
     if (!run->options.empty()) {
-        engine::CatchAndLog("Scene switch options",
-                            [&] { key = engine::JsonData::Parse(run->options).GetValue("pipeline", ""); });
+        engine::CatchAndLog("Scene switch options", [&] {
+            settingsKey = engine::JsonData::Parse(run->options).GetValue("pipeline", "");
+        });
     }
 
-    if (run->onBeforePipelineChange) run->onBeforePipelineChange(key);
-    if (!key.empty()) {
-        const auto load = run->manager->LoadAssetAsync<engine::PipelineSettings>(key);
+    // Don't use CallHook() for these two callbacks: it catches exceptions, but theirs must end the switch.
+    if (run->onBeforePipelineChange) run->onBeforePipelineChange(settingsKey);
+    if (!settingsKey.empty()) {
+        const auto load = run->manager->LoadAssetAsync<engine::PipelineSettings>(settingsKey);
         co_await load;
         if (load->Result()) {
             engine::PipelineSettings::SetCurrent(load->Result());
         } else {
-            // The old pipeline settings stay in use, so pass an empty key to the callback below.
+            // The old settings stay in use, so pass an empty key to the callback below.
             engine::LogError("Scene switch: {0}", load->Error());
-            key.clear();
+            settingsKey.clear();
         }
     }
-    if (run->onPipelineChanged) run->onPipelineChanged(key);
+    if (run->onPipelineChanged) run->onPipelineChanged(settingsKey);
 }
 
 }  // namespace Telvo::APPFramework::Impl

@@ -71,30 +71,18 @@ private:
     using Running = std::shared_ptr<Switch>;
 
     static engine::Task<> Run(std::shared_ptr<SceneSwitch> self, Running run);
-    /// Prepares the new package: checks for an update, downloads it and loads the scripts.
     engine::Task<> PreparePackage(Running run);
     engine::Task<> LoadScripts(Running run);
-    /// Returns whether the switch that uses `updater` was cancelled, by Cancel() or by the start of another
-    /// switch.
-    bool IsCancelled(const std::shared_ptr<Protocol::IAssetsDownloader>& updater) const;
-    // The next three functions return whether the step has failed and must be repeated.
+    bool IsCancelled(const std::shared_ptr<Protocol::IAssetsDownloader>& ownDownloader) const;
     engine::Task<bool> CheckForUpdate(Running run);
     engine::Task<bool> Download(Running run);
-    /// Stores the error of a check or download in `run`. After a failure, also asks the caller whether to try
-    /// again.
-    static engine::Task<bool> HandleResult(Running run, std::shared_ptr<Protocol::IAssetsDownloader> updater);
+    static engine::Task<bool> AskToRetryOnError(Running run,
+                                                std::shared_ptr<Protocol::IAssetsDownloader> ownDownloader);
     engine::Task<> ChangePipeline(Running run);
     engine::Task<> LoadScene(Running run);
-    /// Opens a scene that has been loaded. Returns an error text, which is empty after a success.
     std::string OpenScene(const Switch& run, engine::SceneLoad& load);
-    /// Makes the next switch repair the package. Called when a switch has failed although the package is
-    /// complete, since damaged files may be the reason. If it isn't known which files are damaged, the next
-    /// switch verifies the bundles and downloads all other files again.
-    void MarkDamaged(const Switch& run);
-    /// Returns whether the scene's package lacks files that the next switch may be able to download. Returns
-    /// false if they were already missing after the last switch. Also stores the result for the next switch,
-    /// in `m_incompletePackage`.
-    bool CheckForMissingFiles(const Switch& run);
+    void RequestRepair(const Switch& run);
+    bool RequestMissingFiles(const Switch& run);
 
     std::string currentCustomResourceDir;
     /// Whether the switch is changing the pipeline settings. It can't be cancelled meanwhile.

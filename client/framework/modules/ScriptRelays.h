@@ -81,17 +81,17 @@ struct HoverRelay : Relay<engine::ui::EnterHandler, engine::ui::ExitHandler> {
                                    SCRIPT_HAS(OnPointerExit);
 
     void OnPointerEnter(engine::ui::PointerData& data) override {
-        if (!m_over.Running()) m_over = script.StartTask(CallPointerOver());
+        if (!m_overCalls.Running()) m_overCalls = script.StartTask(CallPointerOver());
         script.OnPointerEnter(data);
     }
     void OnPointerExit(engine::ui::PointerData& data) override {
-        m_over.Stop();
+        m_overCalls.Stop();
         script.OnPointerExit(data);
     }
 
 private:
-    /// Calls OnPointerOver() in every frame. Ends when the script is disabled, since OnPointerExit() isn't
-    /// called then.
+    /// Calls OnPointerOver() in every frame after OnPointerEnter(). Ends when the script is disabled, since
+    /// OnPointerExit() isn't called then.
     engine::Task<> CallPointerOver() {
         co_await engine::NextFrame();
         while (script.Enabled()) {
@@ -100,7 +100,7 @@ private:
         }
     }
     /// Runs CallPointerOver() while the pointer is on the object.
-    engine::TaskHandle m_over;
+    engine::TaskHandle m_overCalls;
 };
 
 /// Relays presses and releases together: an object gets the release only if it has handled the press.

@@ -17,8 +17,11 @@ XRBehaviour* XRBehaviourOrbix::DllClass() { return Utility::GetOrAddSpaceScript<
 
 namespace Internal {
 
+/// Adds the script to the object. If that fails, TryAttach() logs the error.
 void InternalXRBehaviourOrbix::OnCreated() {
     Utility::TryAttach(*this, [this] {
+        // AttachClientScript() deactivates the object, so that the script's callbacks don't run too early.
+        // After an error, the object stays inactive.
         const std::string error = Utility::AttachClientScript<InternalXRBehaviour>(*this);
         if (!error.empty()) throw Core::CoreException(error);
         Owner().SetActive(true);

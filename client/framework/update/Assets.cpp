@@ -8,7 +8,8 @@ namespace Telvo::APPFramework {
 namespace Core {
 
 bool StaysInFolder(std::string_view path) {
-    const bool hasForbiddenCharacter = path.find_first_of(std::string_view("\\\0", 2)) != path.npos;
+    constexpr std::string_view BackslashAndNull("\\\0", 2);
+    const bool hasForbiddenCharacter = path.find_first_of(BackslashAndNull) != path.npos;
     if (hasForbiddenCharacter) return false;
 
     // Check the names between the slashes, one after the other.
@@ -35,7 +36,7 @@ namespace Impl {
 Assets::Assets(std::string url, std::string folder, bool hasShippedVersion, engine::AddressCheck check)
     : IAssets(std::move(url), std::move(folder), hasShippedVersion),
       local(Utility::PathUtils::GetPersistentDataPath(resourceDir)),
-      m_check(std::move(check)) {
+      m_urlCheck(std::move(check)) {
     // `root` is the first folder in the path, `name` is the rest.
     const size_t slash = resourceDir.find('/');
     if (slash == std::string::npos) return;
@@ -53,7 +54,8 @@ engine::Task<> RequestBucketAccess(std::string urlPrefix) {
 
 engine::Task<> VumAssets::GetUrlAuthentication() const { return RequestBucketAccess(urlPath); }
 
-std::shared_ptr<Protocol::IAssets> AssetsCreator::CreateAssets(const std::string& path, bool) {
+std::shared_ptr<Protocol::IAssets> AssetsCreator::CreateAssets(const std::string& path, bool /*isInternal*/) {
+    // Without an address, the package is never updated.
     return std::make_shared<Assets>(/*url=*/"", path, /*hasShippedVersion=*/false);
 }
 

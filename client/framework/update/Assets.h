@@ -79,6 +79,8 @@ public:
     virtual void StartUpdate() = 0;
     /// Cancels a running check or update. Blocks until no thread accesses the package's files any more.
     virtual void StopUpdate() = 0;
+    /// Stops a running check or update without blocking. Calls `onStopEnd` when no thread accesses files any
+    /// more.
     virtual void StopUpdateAsync(std::function<void()> onStopEnd) = 0;
     /// Deletes downloaded bundles that the new version of the package doesn't contain.
     virtual void CleanOldBundles() = 0;
@@ -144,11 +146,11 @@ public:
     std::string GetLocal() const override { return local; }
     engine::Task<> GetUrlAuthentication() const override { return {}; }
     std::string GetUrlPath() const override { return urlPath; }
-    engine::AddressCheck GetUrlCheck() const override { return m_check; }
+    engine::AddressCheck GetUrlCheck() const override { return m_urlCheck; }
 
 private:
     std::string root, name, local;
-    engine::AddressCheck m_check;
+    engine::AddressCheck m_urlCheck;
 };
 
 /// Describes a package in a storage bucket.

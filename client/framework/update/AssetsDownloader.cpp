@@ -8,8 +8,10 @@ std::string AssetsDownloader::ErrorMessage() const {
     return hotfixUpdate ? hotfixUpdate->ErrorMessage() : "";
 }
 
+/// Starts a version check and waits for its end.
 engine::Task<> AssetsDownloader::RunCheck(std::shared_ptr<AssetsDownloader> self) {
     self->StopCheck();
+    // Keep a reference to the check, because StopCheck() may reset `hotfixUpdate` during the wait.
     const auto check = std::make_shared<Core::HotfixUpdate>(self->assets);
     self->hotfixUpdate = check;
     co_await check;
@@ -20,6 +22,7 @@ void AssetsDownloader::StartUpdate() {
     assetsUpdateAsync->Start();
 }
 
+/// Stops a running check, so that it doesn't access files while the next check runs.
 void AssetsDownloader::StopCheck() {
     const bool isChecking = hotfixUpdate && !hotfixUpdate->m_isDone;
     if (!isChecking) return;

@@ -31,7 +31,6 @@ public:
 
 private:
     static engine::Task<> RunCheck(std::shared_ptr<AssetsDownloader> self);
-    /// Stops a running check, so that it doesn't access files while the next check runs.
     void StopCheck();
 
     std::shared_ptr<Core::HotfixUpdate> hotfixUpdate;

@@ -15,14 +15,15 @@ AssetsUpdateAsync::AssetsUpdateAsync(std::shared_ptr<HotfixUpdate> checkUpdate)
 
 void AssetsUpdateAsync::Start() { m_task = Utility::App::Instance()->StartTask(StartUpdate()); }
 
+/// The whole update, from the start to its end.
 engine::Task<> AssetsUpdateAsync::StartUpdate() {
     if (!m_hotfixUpdate || !m_hotfixUpdate->m_isDone) {
         ErrorMessage = "The version check hasn't finished";
         m_isDone = true;
         co_return;
     }
-    // Wait until no stopped update accesses the package's files any more.
-    while (m_hotfixUpdate->IsReserved()) co_await engine::NextFrame();
+    // An update that was stopped reserves the files for as long as it may still access them.
+    while (m_hotfixUpdate->AreFilesReserved()) co_await engine::NextFrame();
 
     // Try at most four versions. Otherwise, this might never end: if the server's caches contain different
     // version lists, each request might find another new version.
@@ -31,7 +32,7 @@ engine::Task<> AssetsUpdateAsync::StartUpdate() {
         co_await AwaitDownload();
 
         const bool hasAllFiles = m_downloader->ErrorMessage().empty();
-        const bool cannotWrite = m_downloader->IsDiskFull() || !m_listError.empty();
+        const bool cannotWrite = m_downloader->IsDiskFull() || !m_listWriteError.empty();
         if (hasAllFiles || cannotWrite) break;
 
         // The download may have failed because a new version was published meanwhile, which replaces files on
@@ -50,6 +51,7 @@ engine::Task<> AssetsUpdateAsync::StartUpdate() {
     // Keep this object alive: a handler of the message may release the last reference to it.
     const auto self = shared_from_this();
     if (m_diskFull) engine::MessageBus::Get().Post("OnDiskFull", true);
+    // Callers check once a frame. So they still see the final progress before the update counts as done.
     co_await engine::NextFrame();
     m_isDone = true;
 }
@@ -60,8 +62,8 @@ void AssetsUpdateAsync::StartDownload() {
     m_incompleteFiles.clear();
     m_incompleteBytes = 0;
 
-    // The start mark says in the version list on the device that an update has begun. It's written later,
-    // just before the first file is replaced.
+    // BeginUpdate() returns a function that marks the update as begun in the version list on the device. It's
+    // called just before the first file is replaced.
     m_startMark = std::make_shared<StartMark>();
     m_startMark->write = m_hotfixUpdate->BeginUpdate(updateList);
 
@@ -88,8 +90,9 @@ void AssetsUpdateAsync::SubscribeToDownloader() {
     m_downloader->OnDownloadSuccessDel = onSuccess;
 
     // Before the first file is replaced, write the start mark. If the update is interrupted, the mark tells
-    // that the package may have files of two versions. Several threads may replace files at the same time.
-    m_downloader->OnReplaceDel = [mark = m_startMark] {
+    // that the package may have files of two versions.
+    m_downloader->OnBeforeReplaceDel = [mark = m_startMark] {
+        // Several threads may get here at the same time. All wait until the mark is written.
         std::lock_guard lock(mark->lock);
         if (mark->isWritten) return;
         mark->write();
@@ -97,14 +100,17 @@ void AssetsUpdateAsync::SubscribeToDownloader() {
     };
 }
 
+/// Makes the main thread call ProcessReports(), unless such a call is queued already. Call this on a worker
+/// thread, with `reports` locked.
 void AssetsUpdateAsync::QueueProcessing(Reports& reports, const std::weak_ptr<AssetsUpdateAsync>& update) {
-    if (reports.queued) return;
-    reports.queued = true;
+    if (reports.isProcessingQueued) return;
+    reports.isProcessingQueued = true;
     VR::Loom::QueueOnMainThread([update] {
         if (const auto self = update.lock()) self->ProcessReports();
     });
 }
 
+/// Waits until the download has ended. Meanwhile, saves from time to time which files have arrived.
 engine::Task<> AssetsUpdateAsync::AwaitDownload() {
     while (!m_downloader->IsDone()) {
         SaveVersionList();
@@ -114,9 +120,10 @@ engine::Task<> AssetsUpdateAsync::AwaitDownload() {
         co_await engine::UntilOrTimeout(Pause, [this] { return m_downloader->IsDone(); });
     }
     ProcessReports();
-    co_await AwaitSaving();
+    co_await AwaitListWrite();
 }
 
+/// Counts what the worker threads have downloaded since the last call.
 void AssetsUpdateAsync::ProcessReports() {
     // Take the reports, so that the worker threads can write new ones meanwhile.
     std::unordered_map<std::string, float> progress;
@@ -125,23 +132,27 @@ void AssetsUpdateAsync::ProcessReports() {
         std::lock_guard lock(reports->lock);
         progress.swap(reports->progress);
         arrived.swap(reports->arrived);
-        reports->queued = false;
+        reports->isProcessingQueued = false;
     }
 
     for (const auto& [key, fraction] : progress) CountIncompleteFile(key, fraction);
     for (const std::string& key : arrived) CountArrivedFile(key);
-    if (!arrived.empty()) m_hasUnsavedFiles = true;
+    if (!arrived.empty()) m_hasUnlistedFiles = true;
     UpdateProgress();
 }
 
+/// Counts the part of an incomplete file that has arrived. `progress` is from 0 to 1.
 void AssetsUpdateAsync::CountIncompleteFile(const std::string& key, float progress) {
     const int64_t size = m_hotfixUpdate->NetworkList.At(key).Size;
-    const auto newBytes = static_cast<int64_t>(progress * static_cast<float>(size));
-    int64_t& bytes = m_incompleteFiles[key];
-    m_incompleteBytes += newBytes - bytes;
-    bytes = newBytes;
+    const auto arrivedBytes = static_cast<int64_t>(progress * static_cast<float>(size));
+
+    // Replace the number that was counted for this file before.
+    int64_t& countedBytes = m_incompleteFiles[key];
+    m_incompleteBytes += arrivedBytes - countedBytes;
+    countedBytes = arrivedBytes;
 }
 
+/// Counts a complete file as downloaded, and adds it to the version list.
 void AssetsUpdateAsync::CountArrivedFile(const std::string& key) {
     // The file is complete now, so don't count it among the incomplete ones any more.
     const auto found = m_incompleteFiles.find(key);
@@ -153,33 +164,39 @@ void AssetsUpdateAsync::CountArrivedFile(const std::string& key) {
     m_hotfixUpdate->UpdateLocalList(key);
 }
 
+/// Starts to write the version list on the device, so that the next update knows which files have arrived.
+/// Does nothing if no files have arrived since the last time, or before the first file is replaced (see
+/// StartMark). Also does nothing while an earlier write is running: a later call then writes the new files.
 void AssetsUpdateAsync::SaveVersionList() {
-    if (!m_hasUnsavedFiles) return;
+    if (!m_hasUnlistedFiles) return;
     // Don't save the list before the first file is replaced: it may mark the package as unfinished, although
     // the old version can still be used.
     const bool hasReplacedFiles = m_startMark->isWritten;
     if (!hasReplacedFiles) return;
-    const bool isSaving = m_saving && m_saving->KeepWaiting();
-    if (isSaving) return;
+    const bool isWriting = m_listWrite && m_listWrite->KeepWaiting();
+    if (isWriting) return;
 
     // Store the error of the previous write, if it has failed.
-    FinishSaving();
-    m_hasUnsavedFiles = false;
-    m_saving = m_hotfixUpdate->UpdateLocalFile(/*loadComplete=*/false);
+    FinishListWrite();
+    m_hasUnlistedFiles = false;
+    m_listWrite = m_hotfixUpdate->UpdateLocalFile(/*loadComplete=*/false);
 }
 
-engine::Task<> AssetsUpdateAsync::AwaitSaving() {
-    while (m_saving && m_saving->KeepWaiting()) co_await engine::NextFrame();
-    FinishSaving();
+/// Waits until no write of the version list is running any more. Then calls FinishListWrite().
+engine::Task<> AssetsUpdateAsync::AwaitListWrite() {
+    while (m_listWrite && m_listWrite->KeepWaiting()) co_await engine::NextFrame();
+    FinishListWrite();
 }
 
-void AssetsUpdateAsync::FinishSaving() {
-    const auto saving = std::exchange(m_saving, nullptr);
-    if (!saving) return;
+/// Blocks until no write of the version list is running any more. If the last write has failed, stores its
+/// error in `m_listWriteError`.
+void AssetsUpdateAsync::FinishListWrite() {
+    const auto listWrite = std::exchange(m_listWrite, nullptr);
+    if (!listWrite) return;
     try {
-        saving->Result();
+        listWrite->Result();  // blocks until the write has ended, and throws its error
     } catch (const std::exception& error) {
-        m_listError = error.what();
+        m_listWriteError = error.what();
         m_diskFull = Utility::FileUtils::IsDiskFull(&error);
     }
 }
@@ -190,33 +207,36 @@ void AssetsUpdateAsync::UpdateProgress() {
     process = totalBytes == 0 ? 1 : static_cast<float>(downloadedBytes) / static_cast<float>(totalBytes);
 }
 
+/// Last part of an update, after a successful or failed download. Sets ErrorMessage.
 engine::Task<> AssetsUpdateAsync::FinishUpdate() {
     // Don't count incomplete files as progress any more.
     m_incompleteFiles.clear();
     m_incompleteBytes = 0;
     UpdateProgress();
 
-    co_await AwaitSaving();
+    co_await AwaitListWrite();
     ErrorMessage = m_downloader->ErrorMessage();
     const bool hasAllFiles = ErrorMessage.empty();
-    const bool canComplete = hasAllFiles && m_listError.empty();
+    const bool canComplete = hasAllFiles && m_listWriteError.empty();
     if (canComplete) {
         // Replace the version list on the device by the published one.
-        m_saving = m_hotfixUpdate->UpdateLocalFile(/*loadComplete=*/true);
-        m_hasUnsavedFiles = false;
+        m_listWrite = m_hotfixUpdate->UpdateLocalFile(/*loadComplete=*/true);
+        m_hasUnlistedFiles = false;
         process = 1;
     } else {
         // Save which files have arrived, so that the next update only downloads the rest.
         SaveVersionList();
     }
-    co_await AwaitSaving();
+    co_await AwaitListWrite();
 
     if (!hasAllFiles) {
+        // Report why the download has failed, not an error of the version list.
         m_diskFull = m_downloader->IsDiskFull();
         co_return;
     }
-    // The update has succeeded if the version list could be written, too. AwaitSaving() has stored the error.
-    ErrorMessage = m_listError;
+    // The update has succeeded if the version list could be written, too. AwaitListWrite() has stored the
+    // error.
+    ErrorMessage = m_listWriteError;
     if (ErrorMessage.empty()) m_hotfixUpdate->Unfinished = false;
 }
 
@@ -226,34 +246,39 @@ void AssetsUpdateAsync::Stop() {
     m_downloader->Stop();
     ProcessReports();
 
-    // Wait until no write is running. Then write the list with all files that have arrived.
-    FinishSaving();
+    // Write the version list with all files that have arrived. SaveVersionList() does nothing while an
+    // earlier write is running, so wait for that first.
+    FinishListWrite();
     SaveVersionList();
-    FinishSaving();
+    FinishListWrite();
 }
 
 void AssetsUpdateAsync::StopAsync(std::function<void()> onStopEnd) {
     m_task.Stop();
-    if (!m_downloader) {
+    const bool hasDownloadBegun = m_downloader != nullptr;
+    if (!hasDownloadBegun) {
         if (onStopEnd) onStopEnd();
         return;
     }
 
-    // Until this update has really ended, no other one may access the package's files.
+    // Threads of this update may still access the package's files. Keep other updates away from these until
+    // this object is destroyed.
     m_hotfixUpdate->ReserveFiles(shared_from_this());
     m_downloader->StopAsync([self = shared_from_this(), onStopEnd = std::move(onStopEnd)] {
-        Utility::App::Instance()->StartTask(EndStop(self, onStopEnd));
+        Utility::App::Instance()->StartTask(SaveListAfterStop(self, onStopEnd));
     });
 }
 
-engine::Task<> AssetsUpdateAsync::EndStop(std::shared_ptr<AssetsUpdateAsync> self,
-                                          std::function<void()> onStopEnd) {
+/// Last part of StopAsync(): writes the version list with all files that have arrived, and then calls
+/// `onStopEnd`.
+engine::Task<> AssetsUpdateAsync::SaveListAfterStop(std::shared_ptr<AssetsUpdateAsync> self,
+                                                    std::function<void()> onStopEnd) {
     self->ProcessReports();
 
-    // Wait until no write is running. Then write the list with all files that have arrived.
-    co_await self->AwaitSaving();
+    // SaveVersionList() does nothing while an earlier write is running, so wait for that first.
+    co_await self->AwaitListWrite();
     self->SaveVersionList();
-    co_await self->AwaitSaving();
+    co_await self->AwaitListWrite();
     if (onStopEnd) onStopEnd();
 }
 

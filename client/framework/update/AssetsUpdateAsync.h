@@ -23,7 +23,7 @@ public:
     explicit AssetsUpdateAsync(std::shared_ptr<HotfixUpdate> checkUpdate);
     ~AssetsUpdateAsync() override {
         m_task.Stop();
-        FinishSaving();
+        FinishListWrite();
     }
 
     /// Reason why the update has failed. Empty while it runs and after a success.
@@ -32,6 +32,7 @@ public:
     void Start();
     /// Cancels the update, and blocks until no thread accesses files any more. `m_isDone` stays false.
     void Stop();
+    /// Cancels the update without blocking. Calls `onStopEnd` when no thread accesses files any more.
     void StopAsync(std::function<void()> onStopEnd);
     /// Returns whether a file is being verified or the version list is being written. Writing the list is the
     /// last step, which may take long on a slow disk.
@@ -46,7 +47,7 @@ private:
         std::unordered_map<std::string, float> progress;
         std::vector<std::string> arrived;
         /// Whether a call of ProcessReports() is already queued for the main thread.
-        bool queued = false;
+        bool isProcessingQueued = false;
     };
     /// Marks the update as begun in the version list on the device, just before the first file is replaced.
     /// If the update is interrupted, the mark tells later that the package may have files of two versions. An
@@ -60,30 +61,18 @@ private:
     engine::Task<> StartUpdate();
     void StartDownload();
     void SubscribeToDownloader();
-    /// Waits until the download has ended. Meanwhile, saves from time to time which files have arrived.
     engine::Task<> AwaitDownload();
-    /// Makes the main thread call ProcessReports(), unless such a call is queued already. Call this on a
-    /// worker thread, with `reports` locked.
     static void QueueProcessing(Reports& reports, const std::weak_ptr<AssetsUpdateAsync>& update);
-    /// Processes the reports from the worker threads.
     void ProcessReports();
-    /// Counts a part of an incomplete file as downloaded. `progress` is from 0 to 1.
     void CountIncompleteFile(const std::string& key, float progress);
     void CountArrivedFile(const std::string& key);
-    /// Starts to write the version list on the device, if files have arrived since the last time. Does
-    /// nothing while an earlier write is running: a later call then writes the new files. Also does nothing
-    /// before the first file is replaced (see StartMark).
     void SaveVersionList();
-    /// Waits until no write of the version list is running any more. Then calls FinishSaving().
-    engine::Task<> AwaitSaving();
-    /// Blocks until no write of the version list is running any more. If the last write has failed, stores
-    /// its error in `m_listError`.
-    void FinishSaving();
+    engine::Task<> AwaitListWrite();
+    void FinishListWrite();
     void UpdateProgress();
     engine::Task<> FinishUpdate();
-    /// Last part of StopAsync(): writes the version list with all files that have arrived, and then calls
-    /// `onStopEnd`.
-    static engine::Task<> EndStop(std::shared_ptr<AssetsUpdateAsync> self, std::function<void()> onStopEnd);
+    static engine::Task<> SaveListAfterStop(std::shared_ptr<AssetsUpdateAsync> self,
+                                            std::function<void()> onStopEnd);
 
     const std::shared_ptr<HotfixUpdate> m_hotfixUpdate;
     std::shared_ptr<UpdateListDownloader> m_downloader;
@@ -95,12 +84,12 @@ private:
     /// `m_incompleteBytes`: sum of these numbers.
     std::unordered_map<std::string, int64_t> m_incompleteFiles;
     int64_t m_incompleteBytes = 0;
-    /// `m_hasUnsavedFiles`: whether files have arrived that the version list on the device doesn't contain
-    /// yet. `m_saving`: the running write of this list.
-    bool m_hasUnsavedFiles = false;
-    std::shared_ptr<engine::BackgroundWork<void>> m_saving;
+    /// `m_hasUnlistedFiles`: whether files have arrived that the version list on the device doesn't contain
+    /// yet. `m_listWrite`: the running write of this list.
+    bool m_hasUnlistedFiles = false;
+    std::shared_ptr<engine::BackgroundWork<void>> m_listWrite;
     /// Last error while writing the version list on the device.
-    std::string m_listError;
+    std::string m_listWriteError;
     bool m_diskFull = false;
 };
 

@@ -20,8 +20,10 @@ void CheckTimeout::Reset() {
     isTimeout = false;
 }
 
+/// Stores in `isTimeout` whether there was no progress for more than `limit` seconds.
 void CheckTimeout::UpdateTimeout(double limit) { isTimeout = engine::Now() - lastProgressTime > limit; }
 
+/// Stops the downloader if there was no progress for more than `limit` seconds. Returns whether that's so.
 bool CheckTimeout::StopAfterTimeout(double limit) {
     UpdateTimeout(limit);
     if (isTimeout) downloader->StopUpdate();
@@ -42,6 +44,7 @@ bool CheckTimeout::CheckCheckUpdate() {
 bool CheckTimeout::CheckDownload() {
     if (downloader->isDone()) return true;
 
+    // A busy downloader verifies a file or writes the version list. Its progress doesn't change meanwhile.
     const bool isProgressing = downloader->Progress() > lastProgress || downloader->Busy();
     if (isProgressing) {
         lastProgress = downloader->Progress();

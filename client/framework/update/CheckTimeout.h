@@ -31,9 +31,7 @@ public:
 
 private:
     void Reset();
-    /// Stores in `isTimeout` whether there was no progress for more than `limit` seconds.
     void UpdateTimeout(double limit);
-    /// Calls UpdateTimeout(), and stops the downloader after a timeout. Returns `isTimeout`.
     bool StopAfterTimeout(double limit);
 
     float lastProgress = 0;

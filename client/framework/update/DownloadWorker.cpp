@@ -23,6 +23,7 @@ using Utility::LoggerUtils;
 namespace {
 
 constexpr size_t PieceSize = 4096;
+constexpr int64_t HttpOk = 200, HttpPartialContent = 206;
 
 /// Returns whether the path contains the name of a bundle with its checksum: "_", 32 lower-case hexadecimal
 /// digits, ".bundle". The contents of such a file never change, so an interrupted download can be resumed.
@@ -33,17 +34,20 @@ bool IsResumable(const std::string& path) {
 
     // Check the characters before each ".bundle" in the path.
     for (size_t end = path.find(extension); end != path.npos; end = path.find(extension, end + 1)) {
-        const bool hasUnderscore = end > checksumSize && path[end - checksumSize - 1] == '_';
+        const bool hasRoomForChecksum = end > checksumSize;
+        if (!hasRoomForChecksum) continue;
+        const size_t start = end - checksumSize;
+        const bool hasUnderscore = path[start - 1] == '_';
         if (!hasUnderscore) continue;
-        const std::string_view checksum = std::string_view(path).substr(end - checksumSize, checksumSize);
+        const std::string_view checksum = std::string_view(path).substr(start, checksumSize);
         if (std::all_of(checksum.begin(), checksum.end(), isLowerHexDigit)) return true;
     }
     return false;
 }
 
 /// Returns the progress from 0 to 1.
-float Part(uint64_t done, uint64_t total) {
-    return total == 0 ? 1 : static_cast<float>(done) / static_cast<float>(total);
+float ProgressOf(uint64_t doneBytes, uint64_t totalBytes) {
+    return totalBytes == 0 ? 1 : static_cast<float>(doneBytes) / static_cast<float>(totalBytes);
 }
 
 }  // namespace
@@ -74,8 +78,8 @@ public:
     }
     /// Blocks until the file's contents are on the disk. Returns false if the disk has lost some of them.
     ///
-    /// The system reports such a loss only once, maybe to an earlier process. So this also drops the file
-    /// from the system's cache: the checksum is then computed from what is really on the disk.
+    /// The system reports a loss only once, maybe to an earlier process. So this also drops the file from the
+    /// system's cache: Verify() then computes the checksum of what is really on the disk.
     bool Sync() {
         // EINVAL only means that this kind of file can't be synced.
         const bool isIntact = fdatasync(m_file) == 0 || errno == EINVAL;
@@ -111,7 +115,7 @@ struct DownloadWorker::Attempt {
     /// Path to write to: the final path for a resumable bundle, the path of a temporary file for all others.
     std::string path;
     /// Size of the complete file in bytes. The largest value means that it isn't known yet.
-    uint64_t total = std::numeric_limits<uint64_t>::max();
+    uint64_t completeSize = std::numeric_limits<uint64_t>::max();
 };
 
 DownloadWorker::DownloadWorker(UpdateListDownloader& downloader, DownloadTask task)
@@ -125,11 +129,12 @@ void DownloadWorker::Cancel() {
     if (_request) _request->Abort();
 }
 
-std::shared_ptr<engine::HttpStream> DownloadWorker::Request() {
+/// Creates a request that Cancel() aborts. Throws a NetworkError if Cancel() has been called already.
+std::shared_ptr<engine::HttpStream> DownloadWorker::CreateRequest() {
     std::lock_guard lock(_lock);
     if (_cancelled) throw engine::NetworkError("The request was aborted");
     const std::chrono::milliseconds timeout(TIME_OUT);
-    _request = std::make_shared<engine::HttpStream>(timeout, _downloader.Check());
+    _request = std::make_shared<engine::HttpStream>(timeout, _downloader.UrlCheck());
     return _request;
 }
 
@@ -141,7 +146,7 @@ bool DownloadWorker::IsCancelled() {
 void DownloadWorker::Run() {
     for (int retriesLeft = MAX_RETRY; retriesLeft >= 0; --retriesLeft) {
         try {
-            _Run();
+            _Run();  // one attempt
             _task.SetStatus(TaskStatus::SUCCESS);
             _downloader.OnDownloadSuccess(*this);
             return;
@@ -162,31 +167,37 @@ void DownloadWorker::Run() {
     }
 }
 
+/// Makes one attempt to download the file. Throws if it fails.
 void DownloadWorker::_Run() {
+    // Write a resumable bundle directly to its final path, where a later attempt can continue. Write any
+    // other file to a new temporary one.
     const bool isResumable = IsResumable(_task.LocalPath());
     Attempt attempt{.path = isResumable ? _task.LocalPath() : _task.LocalPath() + ".part"};
     File file(attempt.path);
     if (!isResumable) file.Truncate();
 
+    // Continue an earlier download if its file is intact and not longer than the server's.
     if (file.Size() > 0) TruncateIfDamaged(file);
     if (file.Size() > 0) {
-        const std::optional<uint64_t> total = RequestTotalSize();
-        const bool canContinue = total && file.Size() <= *total;
+        const std::optional<uint64_t> completeSize = RequestCompleteSize();
+        const bool canContinue = completeSize && file.Size() <= *completeSize;
         if (!canContinue) file.Truncate();
-        if (total) attempt.total = *total;
+        if (completeSize) attempt.completeSize = *completeSize;
     }
-    // If the total size isn't known yet, `total` is the largest number, so the download starts.
-    if (file.Size() < attempt.total) DownloadRest(file, attempt);
+    // If the complete size isn't known, `completeSize` is larger than any file, so this downloads the file.
+    if (file.Size() < attempt.completeSize) DownloadRest(file, attempt);
     Verify(attempt);
 
-    // A resumable file was written directly to its final path.
+    // Replace the old file by the temporary one. A resumable bundle never replaces an old version: its
+    // name contains its checksum, so each version has another name.
     if (!isResumable) {
-        _downloader.OnReplace();
+        _downloader.OnBeforeReplace();
         engine::files::Rename(attempt.path, _task.LocalPath());
     }
     _downloader.OnDownloadProgress(*this, 1);
 }
 
+/// Empties a file from an interrupted download if the disk has lost a part of it.
 void DownloadWorker::TruncateIfDamaged(File& file) {
     // Report the wait for the disk as verifying, so that a slow disk isn't mistaken for a server that doesn't
     // respond.
@@ -196,8 +207,10 @@ void DownloadWorker::TruncateIfDamaged(File& file) {
     if (!isIntact) file.Truncate();
 }
 
-std::optional<uint64_t> DownloadWorker::RequestTotalSize() {
-    const auto head = Request();
+/// Asks the server for the size of the complete file. If the server doesn't tell it, returns the size from
+/// the version list, or std::nullopt if that doesn't contain the size either.
+std::optional<uint64_t> DownloadWorker::RequestCompleteSize() {
+    const auto head = CreateRequest();
     try {
         head->Open({.method = "HEAD", .url = _task.RemoteUrl(), .secureOnly = true});
     } catch (const engine::NetworkError& error) {
@@ -206,18 +219,20 @@ std::optional<uint64_t> DownloadWorker::RequestTotalSize() {
         if (!hasResponse) throw;
     }
 
-    if (head->Status() == 200 && head->Length()) return *head->Length();
+    if (head->Status() == HttpOk && head->Length()) return *head->Length();
     if (_task.Size() > 0) return static_cast<uint64_t>(_task.Size());
     return std::nullopt;
 }
 
+/// Requests what is missing in `file`. If the server sends the whole file instead, empties `file`.
 std::shared_ptr<engine::HttpStream> DownloadWorker::RequestRest(File& file) {
-    const auto stream = Request();
+    const auto stream = CreateRequest();
     engine::HttpCall call{.url = _task.RemoteUrl(), .secureOnly = true};
     if (file.Size() > 0) call.SetRange(file.Size());
     stream->Open(std::move(call));
     LoggerUtils::Log("UpdateListDownloader GetResponse " + _task.Key());
-    if (stream->Status() != 200 && stream->Status() != 206) throw std::runtime_error("download failed");
+    const bool hasContent = stream->Status() == HttpOk || stream->Status() == HttpPartialContent;
+    if (!hasContent) throw std::runtime_error("download failed");
 
     // The server may send the whole file (offset 0), although only the missing part was requested.
     if (stream->Offset() == 0) file.Truncate();
@@ -225,36 +240,40 @@ std::shared_ptr<engine::HttpStream> DownloadWorker::RequestRest(File& file) {
     return stream;
 }
 
+/// Downloads what is missing in `file`.
 void DownloadWorker::DownloadRest(File& file, Attempt& attempt) {
     const auto stream = RequestRest(file);
-    // If the response contains the whole file, its length is the file's size.
+    // This is 0 if the version list doesn't contain the file's size.
     const auto listedSize = static_cast<uint64_t>(_task.Size());
-    if (file.Size() == 0) attempt.total = stream->Length().value_or(listedSize);
-    _downloader.OnDownloadProgress(*this, Part(file.Size(), attempt.total));
+    // If the response contains the whole file, its length is the file's size.
+    if (file.Size() == 0) attempt.completeSize = stream->Length().value_or(listedSize);
+    _downloader.OnDownloadProgress(*this, ProgressOf(file.Size(), attempt.completeSize));
 
-    const uint64_t maxSize = listedSize > 0 ? listedSize : attempt.total;
+    const uint64_t maxSize = listedSize > 0 ? listedSize : attempt.completeSize;
     char piece[PieceSize];
     while (const size_t count = stream->Read(piece, sizeof piece)) {
         file.Append(piece, count);
         // Stop if the file becomes longer than it should be. It's wrong anyway, and might fill the disk.
         if (file.Size() > maxSize) break;
-        _downloader.OnDownloadProgress(*this, Part(file.Size(), attempt.total));
+        _downloader.OnDownloadProgress(*this, ProgressOf(file.Size(), attempt.completeSize));
     }
 }
 
+/// Throws if the downloaded file doesn't have the right size and checksum.
 void DownloadWorker::Verify(const Attempt& attempt) {
     const uint64_t size = engine::files::Size(attempt.path);
     // This is 0 if the version list doesn't contain the file's size.
     const auto listedSize = static_cast<uint64_t>(_task.Size());
-    const bool isComplete = size == attempt.total && (listedSize == 0 || size == listedSize);
+    const bool isComplete = size == attempt.completeSize && (listedSize == 0 || size == listedSize);
     if (!isComplete) {
         LoggerUtils::LogError("UpdateListDownloader " + _task.Key() + " 文件下载失败");
         // Keep a file that is too short: if it's a bundle, the next attempt downloads only the rest.
-        const bool isTooShort = size < attempt.total && (listedSize == 0 || size <= listedSize);
+        const bool isTooShort = size < attempt.completeSize && (listedSize == 0 || size <= listedSize);
         if (!isTooShort) std::remove(attempt.path.c_str());
         throw std::runtime_error("download failed");
     }
 
+    // Report the verification, so that the pause in the progress isn't mistaken for a stuck download.
     _downloader.OnDownloadCheckMD5Begin();
     const bool hasRightChecksum = Utility::FileUtils::CheckFileMD5(attempt.path, _task.Md5());
     _downloader.OnDownloadCheckMD5End();

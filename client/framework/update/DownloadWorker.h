@@ -64,22 +64,14 @@ private:
     class File;
     struct Attempt;
 
-    /// Makes one attempt to download the file. Throws if it fails.
     void _Run();
-    /// Empties a file from an interrupted download if the disk has lost a part of it.
     void TruncateIfDamaged(File& file);
-    /// Asks the server for the size of the complete file. If the server doesn't tell it, returns the size
-    /// from the version list, or std::nullopt if that doesn't contain the size either.
-    std::optional<uint64_t> RequestTotalSize();
-    /// Downloads what is missing in `file`.
+    std::optional<uint64_t> RequestCompleteSize();
     void DownloadRest(File& file, Attempt& attempt);
-    /// Requests what is missing in `file`. If the server sends the whole file instead, empties `file`.
     std::shared_ptr<engine::HttpStream> RequestRest(File& file);
-    /// Throws if the downloaded file doesn't have the right size and checksum.
     void Verify(const Attempt& attempt);
     bool IsCancelled();
-    /// Creates a request that Cancel() aborts. Throws a NetworkError if Cancel() has been called already.
-    std::shared_ptr<engine::HttpStream> Request();
+    std::shared_ptr<engine::HttpStream> CreateRequest();
 
     UpdateListDownloader& _downloader;
     DownloadTask _task;

@@ -36,8 +36,9 @@ Plan MakePlan(const UpdateItems& localFiles, const UpdateItems& publishedFiles) 
     Plan plan;
     for (const auto& [path, item] : publishedFiles) {
         plan.totalSize += item.Size;
-        const UpdateItemInfo* known = localFiles.Find(path);
-        const bool isUpToDate = known && known->Md5 == item.Md5 && !item.Md5.empty();
+        const UpdateItemInfo* local = localFiles.Find(path);
+        // A local file without a checksum is damaged or incomplete.
+        const bool isUpToDate = local && local->Md5 == item.Md5 && !item.Md5.empty();
         if (isUpToDate) continue;
         plan.files.Set(path, item);
         plan.updateSize += item.Size;
@@ -76,7 +77,7 @@ VersionList LoadVersionList(const Protocol::IAssets& package) {
     const std::string path = package.GetLocal() + "/" + HotfixUpdate::VersionConfig;
     VersionList list;
     engine::CatchAndLog(path, [&] {
-        if (engine::files::Exists(path)) list = VersionList::Parse(engine::files::Read(path), "", "");
+        if (engine::files::Exists(path)) list = VersionList::Parse(engine::files::Read(path));
     });
     return list;
 }
@@ -88,8 +89,7 @@ std::vector<std::string> FindOtherPackages(const std::vector<std::string>& paths
     const std::string listInSubfolder = std::string("/") + HotfixUpdate::VersionConfig;
     std::vector<std::string> otherPackages;
     for (const std::string& path : paths) {
-        if (path.ends_with(listInSubfolder))
-            otherPackages.push_back(path.substr(0, path.size() - listInSubfolder.size() + 1));
+        if (path.ends_with(listInSubfolder)) otherPackages.push_back(path.substr(0, path.rfind('/') + 1));
     }
     return otherPackages;
 }
@@ -97,6 +97,7 @@ std::vector<std::string> FindOtherPackages(const std::vector<std::string>& paths
 /// Deletes files that aren't in `kept`, but only those that updates have written: bundles, and ".part" files
 /// that a killed process has left. Skips subfolders with other packages.
 void Clean(const std::string& folder, const UpdateItems& kept) {
+    // A version list may contain only a version. Then it isn't known which files the package needs.
     if (kept.Empty()) return;
     const std::vector<std::string> paths = engine::files::List(folder);
     const std::vector<std::string> otherPackages = FindOtherPackages(paths);
@@ -113,7 +114,7 @@ void Clean(const std::string& folder, const UpdateItems& kept) {
 /// Completes an update: deletes files that the new version doesn't have, and saves the new version's list.
 /// Old bundles are kept for now, because the current scene may still need them.
 void CompleteUpdate(const std::string& oldVersion, UpdateItems oldFiles, const UpdateItems& newFiles,
-                    const std::string& listPath, const std::string& newList) {
+                    const std::string& listPath, const std::string& newListText) {
     std::vector<std::string> filesToDelete;
     for (auto& [path, item] : oldFiles) {
         const bool isKept = newFiles.Has(path) || path.ends_with(".bundle");
@@ -123,31 +124,30 @@ void CompleteUpdate(const std::string& oldVersion, UpdateItems oldFiles, const U
     }
 
     // First save a list in which the files to delete have no checksum. If the process is killed before all of
-    // them are deleted, the next update doesn't rely on these files: it downloads those that its version
-    // needs.
+    // them are deleted, the next update then doesn't rely on these files.
     if (!filesToDelete.empty()) Save(listPath, VersionList::Write(oldVersion, oldFiles, /*unfinished=*/true));
     for (const std::string& path : filesToDelete) std::remove(path.c_str());
-    Save(listPath, newList);
+    Save(listPath, newListText);
 }
 
 /// Returns the folder of the downloaded package that contains `path`, or std::nullopt if there is none.
 /// `path` may be the package's folder itself.
 std::optional<std::string> FindPackageFolder(const std::string& path) {
-    // Go up to the nearest folder with a version list.
+    // Go up to the nearest folder with a version list. All packages are below the persistent data folder.
     std::string folder = path;
     while (!engine::files::Exists(folder + "/" + HotfixUpdate::VersionConfig)) {
-        const bool mayBeInPackage = folder.starts_with(Utility::PathUtils::GetPersistentDataPath(""));
-        if (!mayBeInPackage) return std::nullopt;
+        const bool isInDataFolder = folder.starts_with(Utility::PathUtils::GetPersistentDataPath(""));
+        if (!isInDataFolder) return std::nullopt;
         folder.resize(folder.rfind('/'));
     }
     return folder;
 }
 
-/// Returns the text of a package's version list in which the file `path` has no checksum, or none of the
-/// files if `path` is the package's folder. Returns std::nullopt if the list doesn't contain the file.
+/// Marks the file `path` as damaged in a package's version list, by clearing its checksum. If `path` is the
+/// package's folder, marks all files. Returns the list's new text, or std::nullopt if there's no such file.
 std::optional<std::string> MarkInVersionList(const std::string& listPath, const std::string& folder,
                                              const std::string& path) {
-    VersionList list = VersionList::Parse(engine::files::Read(listPath), "", folder);
+    VersionList list = VersionList::Parse(engine::files::Read(listPath), /*netRoot=*/"", folder);
     bool hasMarked = false;
     for (auto& [name, item] : list.files) {
         const bool isDamaged = path == folder || path == item.LocalPath;
@@ -189,21 +189,21 @@ public:
     void Sync(size_t files) {
         if (m_error == 0 && syncfs(m_file) != 0) m_error = errno;
         if (m_error != 0) throw engine::FileError::FromErrno(m_error, m_folder);
-        m_syncedFiles = files;
+        m_syncedFileCount = files;
     }
     bool HasLostData() const { return m_error != 0; }
     /// Returns how many files are certainly stored on the disk: `files` of the last successful Sync() call.
-    size_t SyncedFiles() const { return m_syncedFiles; }
+    size_t SyncedFileCount() const { return m_syncedFileCount; }
 
 private:
     const std::string m_folder;
     const int m_file;
     /// The `errno` of the first failure, or 0.
     int m_error;
-    size_t m_syncedFiles = 0;
+    size_t m_syncedFileCount = 0;
 };
 
-/// Paths and addresses of the version lists.
+/// What CompareVersionLists() needs: paths and addresses of the version lists, and the published list.
 struct HotfixUpdate::Places {
     /// Path of the version list that was shipped with the client. Empty if the package has no shipped
     /// version.
@@ -219,13 +219,13 @@ struct HotfixUpdate::Places {
 
 /// Result of comparing the version lists. StoreResult() copies it to the members of HotfixUpdate.
 struct HotfixUpdate::CheckResult {
-    /// Version of the package on the device.
+    /// Version of the package on the device. "0.0.0.0" if there is none.
     std::string localVersion = "0.0.0.0";
     /// Files on the device, and files of the published version.
     UpdateItems localFiles, publishedFiles;
     /// Text of the published version list, without a flag that marks it as unfinished. Empty if it couldn't
     /// be downloaded.
-    std::string publishedList;
+    std::string publishedText;
     /// Sizes in bytes: of all files of the published version, and of those to download.
     int64_t totalSize = 0, updateSize = 0;
     bool needUpdate = false, unfinished = false;
@@ -255,7 +255,7 @@ engine::Task<> HotfixUpdate::StartStep() {
     if (authentication)
         co_await std::move(authentication);
     else
-        co_await engine::NextFrame();
+        co_await engine::NextFrame();  // don't begin inside the constructor
 
     m_listPath = assets->GetLocal() + "/" + VersionConfig;
     const bool isEverUpdated = !assets->GetUrlPath().empty();
@@ -277,11 +277,13 @@ HotfixUpdate::Places HotfixUpdate::FindPlaces() const {
     places.localListPath = m_listPath;
     places.folder = assets->GetLocal();
     places.netRoot = assets->GetUrlPath();
+    // UseLocalConfig() tells whether a version of the package was shipped with the client.
     if (assets->UseLocalConfig())
         places.shippedListPath = Utility::PathUtils::GetStreamingFilePath("local") + "/" + VersionConfig;
     return places;
 }
 
+/// Main part of StartStep(): downloads the published version list, and compares it with the others.
 engine::Task<> HotfixUpdate::CheckVersions() {
     Places places = FindPlaces();
     const std::string remote = places.netRoot + "/" + VersionConfig;
@@ -293,27 +295,26 @@ engine::Task<> HotfixUpdate::CheckVersions() {
     // After an error, ignore the content: it may be an error page instead of a version list.
     if (m_ErrorMessage.empty()) places.publishedText = fetch->Content();
 
-    // Wait until no stopped update accesses the package's files any more.
-    while (IsReserved()) co_await engine::NextFrame();
+    // An update that was stopped reserves the files for as long as it may still access them.
+    while (AreFilesReserved()) co_await engine::NextFrame();
 
     const auto comparison =
         engine::RunInBackground([places = std::move(places)] { return CompareVersionLists(places); });
-    // Stop() cancels the comparison, or waits for its end.
-    m_comparison = comparison;
+    m_comparison = comparison;  // for Stop()
     CheckResult result = co_await comparison;
     StoreResult(std::move(result));
 }
 
-/// Compares the version lists. Runs on another thread, so it uses nothing but its argument. If an error ends
-/// the comparison early, the result contains the error and what was found out before.
+/// Compares the version lists, and updates the package if that needs no download. Runs on another thread, so
+/// it uses nothing but its argument. After an error, the result contains it and what was found out before.
 HotfixUpdate::CheckResult HotfixUpdate::CompareVersionLists(const Places& places) {
     CheckResult result;
-    result.publishedList = places.publishedText.value_or("");
+    result.publishedText = places.publishedText.value_or("");
     try {
         engine::files::CreateFolder(places.folder);
-        std::string localVersion;
-        if (std::optional<VersionList> local = ReadLocalList(places)) {
-            localVersion = local->version;
+        std::optional<VersionList> local = ReadLocalList(places);
+        const std::string localVersion = local ? local->version : "";
+        if (local) {
             result.localVersion = local->version;
             result.localFiles = std::move(local->files);
             result.unfinished = local->unfinished;
@@ -327,19 +328,20 @@ HotfixUpdate::CheckResult HotfixUpdate::CompareVersionLists(const Places& places
             if (IsShippedNewer(shippedVersion, localVersion)) RevertToShipped(places, shipped, result);
         }
 
-        if (places.publishedText) CompareWithPublished(places, shipped, result);
+        if (places.publishedText) ApplyPublishedList(places, shipped, result);
     } catch (const std::exception& error) {
         result.error = error.what();
     }
     return result;
 }
 
+/// Returns the version list on the device, or std::nullopt if there is none or it's damaged.
 std::optional<VersionList> HotfixUpdate::ReadLocalList(const Places& places) {
     if (!engine::files::Exists(places.localListPath)) return std::nullopt;
     try {
         const std::string text = engine::files::Read(places.localListPath);
         VersionList list = VersionList::Parse(text, places.netRoot, places.folder);
-        // Throws if the version is invalid.
+        // An invalid version makes ParseVersion() throw. The list then counts as damaged.
         if (!list.version.empty()) ParseVersion(list.version);
         return list;
     } catch (const std::exception& error) {
@@ -349,6 +351,7 @@ std::optional<VersionList> HotfixUpdate::ReadLocalList(const Places& places) {
     }
 }
 
+/// Returns the version list that was shipped with the client, or an empty one if it can't be read.
 HotfixUpdate::ShippedList HotfixUpdate::ReadShippedList(const Places& places) {
     ShippedList shipped;
     shipped.text = Utility::PathUtils::GetDataFromStreamingAssets(places.shippedListPath).value_or("");
@@ -356,7 +359,10 @@ HotfixUpdate::ShippedList HotfixUpdate::ReadShippedList(const Places& places) {
     return shipped;
 }
 
+/// Deletes the downloaded package and saves the shipped version list in its place, so that the shipped
+/// version is in use. Stores that version in `result`.
 void HotfixUpdate::RevertToShipped(const Places& places, ShippedList& shipped, CheckResult& result) {
+    // The client uses the shipped files wherever there are no downloaded ones.
     Remove(places.folder);
     Save(places.localListPath, RemoveUnfinishedFlag(shipped.text, shipped.list));
     result.localVersion = shipped.list.version;
@@ -364,18 +370,20 @@ void HotfixUpdate::RevertToShipped(const Places& places, ShippedList& shipped, C
     result.unfinished = false;
 }
 
-void HotfixUpdate::CompareWithPublished(const Places& places, ShippedList& shipped, CheckResult& result) {
+/// Finds out what an update to the published version has to download, and stores it in `result`. If nothing
+/// is missing, completes the update and cleans the package's folder.
+void HotfixUpdate::ApplyPublishedList(const Places& places, ShippedList& shipped, CheckResult& result) {
     VersionList published = VersionList::Parse(*places.publishedText, places.netRoot, places.folder);
     // Only the client itself marks packages as unfinished, so ignore such a mark in the published list.
-    result.publishedList = RemoveUnfinishedFlag(*places.publishedText, published);
+    result.publishedText = RemoveUnfinishedFlag(*places.publishedText, published);
     LoggerUtils::Log("HotfixUpdate::StartStep test 2 " + result.localVersion + " " + published.version);
     const std::vector<int32_t> publishedVersion = ParseVersion(published.version);
 
-    // If the device has a newer version than the shipped one, but the published version is older than both,
-    // the version on the device was withdrawn. So go back to the shipped version.
+    // If a version was shipped, the device has that one or a newer one. If the published version is older
+    // than both, the newer one was withdrawn. So go back to the shipped version.
     const std::string& shippedVersion = shipped.list.version;
-    const bool isWithdrawn = !shippedVersion.empty() && result.localVersion != shippedVersion &&
-                             publishedVersion < ParseVersion(shippedVersion);
+    const bool hasNewerThanShipped = !shippedVersion.empty() && result.localVersion != shippedVersion;
+    const bool isWithdrawn = hasNewerThanShipped && publishedVersion < ParseVersion(shippedVersion);
     if (isWithdrawn) RevertToShipped(places, shipped, result);
 
     const bool isNew = result.localVersion.empty() || publishedVersion > ParseVersion(result.localVersion);
@@ -386,13 +394,14 @@ void HotfixUpdate::CompareWithPublished(const Places& places, ShippedList& shipp
 
     result.publishedFiles = std::move(published.files);
     PlanDownload(mustUpdate, result);
-    // If there are files to download, change nothing yet: the old version stays in use until all of them have
-    // arrived.
+    // While files are missing, change nothing: the old version stays in use until all of them have arrived.
     if (!result.needUpdate) FinishWithoutDownload(places, mustUpdate, result);
 }
 
+/// Stores in `result` whether files have to be downloaded, and the sizes. `mustUpdate`: whether the package
+/// on the device must be updated to the published version.
 void HotfixUpdate::PlanDownload(bool mustUpdate, CheckResult& result) {
-    // Without an update, compare the published list with itself: only the total size is needed then.
+    // Without an update, only the total size is needed. So compare the published list with itself.
     const UpdateItems& knownFiles = mustUpdate ? result.localFiles : result.publishedFiles;
     const Plan plan = MakePlan(knownFiles, result.publishedFiles);
     result.totalSize = plan.totalSize;
@@ -400,25 +409,29 @@ void HotfixUpdate::PlanDownload(bool mustUpdate, CheckResult& result) {
     result.needUpdate = mustUpdate && !plan.files.Empty();
 }
 
+/// Completes an update that has nothing to download, and cleans the package's folder. `mustUpdate`: see
+/// PlanDownload().
 void HotfixUpdate::FinishWithoutDownload(const Places& places, bool mustUpdate, CheckResult& result) {
-    // An empty published list leaves a package that can be used as it is.
+    // If the published list is empty, CompleteUpdate() would delete the package's files. Allow that only if
+    // the package can't be used anyway.
     const bool isPublishedEmpty = result.publishedFiles.Empty();
     if (isPublishedEmpty && !result.unfinished) return;
 
-    // If the package must be updated although no files are missing, an update was killed before its last
-    // step, or the new version only removes files. Complete the update here.
+    // An update may be necessary although no files are missing: an earlier one was killed before its last
+    // step, or the new version only removes files.
     if (mustUpdate)
         CompleteUpdate(result.localVersion, result.localFiles, result.publishedFiles, places.localListPath,
-                       result.publishedList);
+                       result.publishedText);
     result.unfinished = false;
-    Clean(places.folder, mustUpdate ? result.publishedFiles : result.localFiles);
+    const UpdateItems& currentFiles = mustUpdate ? result.publishedFiles : result.localFiles;
+    Clean(places.folder, currentFiles);
 }
 
 void HotfixUpdate::StoreResult(CheckResult result) {
     m_localVersion = std::move(result.localVersion);
     LocalList = std::move(result.localFiles);
     NetworkList = std::move(result.publishedFiles);
-    m_publishedList = std::move(result.publishedList);
+    m_publishedText = std::move(result.publishedText);
     _totalSize = result.totalSize;
     _updateSize = result.updateSize;
     NeedUpdate = result.needUpdate;
@@ -435,7 +448,7 @@ void HotfixUpdate::StoreResult(CheckResult result) {
 }
 
 UpdateItems HotfixUpdate::GetUpdateList() {
-    // An earlier attempt may have noticed that the disk lost downloaded files. Download them again.
+    // An earlier download may have failed because the disk has lost files. Download them again.
     if (m_disk && m_disk->HasLostData()) DropLostFiles();
 
     Plan plan = MakePlan(LocalList, NetworkList);
@@ -445,16 +458,16 @@ UpdateItems HotfixUpdate::GetUpdateList() {
     return std::move(plan.files);
 }
 
+/// Deletes the downloaded files that the disk may have lost, so that they are downloaded again.
 void HotfixUpdate::DropLostFiles() {
-    // The disk may have lost all files that have arrived since the last successful Disk::Sync(). Earlier
-    // files are safe, and the version list on the device contains them.
-    for (size_t i = m_disk->SyncedFiles(); i < m_arrived.size(); ++i) {
-        UpdateItemInfo& lost = LocalList[m_arrived[i]];
+    // Files that arrived before the last successful Disk::Sync() are safe. All later ones may be lost.
+    for (size_t i = m_disk->SyncedFileCount(); i < m_arrivedKeys.size(); ++i) {
+        UpdateItemInfo& lost = LocalList[m_arrivedKeys[i]];
         std::remove(lost.LocalPath.c_str());
-        lost.Md5.clear();
+        lost.Md5.clear();  // marks the file as missing
     }
-    m_arrived.clear();
-    m_disk = nullptr;
+    m_arrivedKeys.clear();
+    m_disk = nullptr;  // BeginUpdate() creates a new Disk, which doesn't report this loss again
 }
 
 engine::Task<bool> HotfixUpdate::SwitchToNewVersion() {
@@ -469,14 +482,16 @@ engine::Task<bool> HotfixUpdate::SwitchToNewVersion() {
     co_return UseIfNewVersion(fetch->Content());
 }
 
+/// Makes the update download the version in `listText`, a published version list. Returns false and changes
+/// nothing if that's the current update's version, or if the list has no files or is damaged.
 bool HotfixUpdate::UseIfNewVersion(const std::string& listText) {
     try {
         VersionList list = VersionList::Parse(listText, assets->GetUrlPath(), assets->GetLocal());
         if (list.files.Empty()) return false;
-        const std::string knownVersion = VersionList::Parse(m_publishedList, "", "").version;
-        if (list.version == knownVersion) return false;
+        const std::string currentVersion = VersionList::Parse(m_publishedText).version;
+        if (list.version == currentVersion) return false;
 
-        m_publishedList = RemoveUnfinishedFlag(listText, list);
+        m_publishedText = RemoveUnfinishedFlag(listText, list);
         NetworkList = std::move(list.files);
         // The device doesn't have this version yet, so the update no longer only replaces damaged files.
         m_onlyRepairs = false;
@@ -487,27 +502,23 @@ bool HotfixUpdate::UseIfNewVersion(const std::string& listText) {
     }
 }
 
-/// Marks `files` as incomplete in the version list. Returns a function that saves this list on the device.
-/// That function is called just before the first file is replaced.
 std::function<void()> HotfixUpdate::BeginUpdate(const UpdateItems& files) {
-    // Until the update has succeeded, the package may have files of two versions. An update that only
+    // If the update is interrupted, the package may have files of two versions. But an update that only
     // replaces damaged files brings no other version.
     Unfinished = !m_onlyRepairs;
 
     // Until a file has arrived, list it without a checksum.
     for (const auto& [path, item] : files) {
-        UpdateItemInfo& known = LocalList[path];
-        known = item;
-        known.Md5.clear();
+        UpdateItemInfo& listed = LocalList[path];
+        listed = item;
+        listed.Md5.clear();
     }
 
-    // Keep an existing Disk: the operating system reports lost data only once, so a new Disk wouldn't notice
-    // an earlier loss.
+    // Keep an existing Disk: the system reports a loss only once, so a new Disk wouldn't know of it.
     if (!m_disk) m_disk = std::make_shared<Disk>(assets->GetLocal());
 
-    // The list also contains files that arrived in earlier attempts. Sync() makes sure that they are on the
-    // disk before the list is saved.
-    return [disk = m_disk, fileCount = m_arrived.size(), listPath = m_listPath,
+    // The list also contains files from earlier attempts. Make sure that the disk has stored them first.
+    return [disk = m_disk, fileCount = m_arrivedKeys.size(), listPath = m_listPath,
             listText = CreateVersionJsonString()] {
         disk->Sync(fileCount);
         Save(listPath, listText);
@@ -518,13 +529,12 @@ void HotfixUpdate::UpdateLocalList(const std::string& key) {
     const UpdateItemInfo* item = NetworkList.Find(key);
     if (!item) return;
     LocalList.Set(key, *item);
-    m_arrived.push_back(key);
+    m_arrivedKeys.push_back(key);
 }
 
 std::shared_ptr<engine::BackgroundWork<void>> HotfixUpdate::UpdateLocalFile(bool loadComplete) const {
-    // Wait until the files are stored on the disk before saving the version list. Otherwise, listed files
-    // could be missing after a power failure.
-    const auto syncFiles = [disk = m_disk, fileCount = m_arrived.size()] { disk->Sync(fileCount); };
+    // Sync the files before the list is saved, or listed files could be missing after a power failure.
+    const auto syncFiles = [disk = m_disk, fileCount = m_arrivedKeys.size()] { disk->Sync(fileCount); };
     const std::string& path = m_listPath;
 
     if (!loadComplete) {
@@ -537,7 +547,7 @@ std::shared_ptr<engine::BackgroundWork<void>> HotfixUpdate::UpdateLocalFile(bool
 
     // All files have arrived. Complete the update with the published list, `text`.
     return engine::RunInBackground([syncFiles, path, version = m_localVersion, local = LocalList,
-                                    network = NetworkList, text = m_publishedList] {
+                                    network = NetworkList, text = m_publishedText] {
         syncFiles();
         CompleteUpdate(version, local, network, path, text);
     });
@@ -551,8 +561,7 @@ void HotfixUpdate::MarkDamaged(const std::string& path) {
     const std::optional<std::string> folder = FindPackageFolder(path);
     if (!folder) return;
 
-    // Read the list inside files::Change(), because an update may want to write it at the same time. The
-    // update then has to wait until the marked list is saved.
+    // Read the list inside files::Change(): an update that wants to write it meanwhile then has to wait.
     const std::string listPath = *folder + "/" + VersionConfig;
     const auto markFiles = [&] { return MarkInVersionList(listPath, *folder, path); };
     engine::CatchAndLog(path, [&] { engine::files::Change(listPath, markFiles); });
@@ -585,7 +594,7 @@ void HotfixUpdate::ReserveFiles(const std::shared_ptr<void>& update) const {
     s_stoppedUpdates[assets->GetLocal()] = update;
 }
 
-bool HotfixUpdate::IsReserved() const {
+bool HotfixUpdate::AreFilesReserved() const {
     const auto found = s_stoppedUpdates.find(assets->GetLocal());
     return found != s_stoppedUpdates.end() && !found->second.expired();
 }

@@ -59,7 +59,7 @@ public:
     /// version list on the device, so that an interrupted update can be recognised later. Call that function
     /// before the first file is replaced. It can be called on any thread.
     std::function<void()> BeginUpdate(const UpdateItems& files);
-    /// Remembers that a file has been downloaded.
+    /// Adds a downloaded file to `LocalList`, from which the version list on the device is written.
     void UpdateLocalList(const std::string& key);
     /// Writes the version list on the device. Works on another thread, and first waits until the disk has
     /// stored all downloaded files. If `loadComplete` is false, the list has the old version and the files
@@ -88,7 +88,8 @@ public:
     /// Reserves the package's files for an update that was stopped but may still access them. Until `update`
     /// is destroyed, no check examines the files, and no other update of the package starts.
     void ReserveFiles(const std::shared_ptr<void>& update) const;
-    bool IsReserved() const;
+    /// Returns whether a stopped update has reserved the package's files; see ReserveFiles().
+    bool AreFilesReserved() const;
 
 private:
     class Disk;
@@ -97,30 +98,17 @@ private:
     struct ShippedList;
 
     engine::Task<> StartStep();
-    /// Main part of StartStep(): downloads the published version list, and compares it with the others.
     engine::Task<> CheckVersions();
     Places FindPlaces() const;
     static CheckResult CompareVersionLists(const Places& places);
-    /// Returns the version list on the device, or std::nullopt if there is none or it's damaged.
     static std::optional<VersionList> ReadLocalList(const Places& places);
     static ShippedList ReadShippedList(const Places& places);
-    /// Deletes the downloaded package and saves the shipped version list in its place, so that the shipped
-    /// version is in use.
     static void RevertToShipped(const Places& places, ShippedList& shipped, CheckResult& result);
-    /// Finds out what to download, and stores it in `result`. If no files have to be downloaded, completes
-    /// the update and cleans the package's folder.
-    static void CompareWithPublished(const Places& places, ShippedList& shipped, CheckResult& result);
-    /// Stores in `result` whether files have to be downloaded, and the sizes. `mustUpdate`: whether the
-    /// package on the device must be updated to the published version.
+    static void ApplyPublishedList(const Places& places, ShippedList& shipped, CheckResult& result);
     static void PlanDownload(bool mustUpdate, CheckResult& result);
-    /// Last step of CompareWithPublished() if no files have to be downloaded. `mustUpdate`: whether the
-    /// package on the device must be updated to the published version.
     static void FinishWithoutDownload(const Places& places, bool mustUpdate, CheckResult& result);
     void StoreResult(CheckResult result);
-    /// Replaces `NetworkList` by the files in `listText`, a published version list. Returns false and changes
-    /// nothing if the list has the known version, has no files or is damaged.
     bool UseIfNewVersion(const std::string& listText);
-    /// Deletes the downloaded files that the disk may have lost, so that they are downloaded again.
     void DropLostFiles();
 
     const std::shared_ptr<Protocol::IAssets> assets;
@@ -131,11 +119,11 @@ private:
     /// Path of the version list on the device.
     std::string m_listPath;
     /// Text of the published version list.
-    std::string m_publishedList;
+    std::string m_publishedText;
     /// The disk that stores the package. Null until BeginUpdate() is called.
     std::shared_ptr<Disk> m_disk;
     /// Keys of the files that have been downloaded since BeginUpdate() created `m_disk`.
-    std::vector<std::string> m_arrived;
+    std::vector<std::string> m_arrivedKeys;
     /// Whether the device already has the published version, so that an update only replaces damaged files.
     bool m_onlyRepairs = false;
     std::string m_ErrorMessage;

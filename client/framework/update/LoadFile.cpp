@@ -4,11 +4,11 @@
 
 namespace Telvo::APPFramework::Core {
 
+/// Returns whether the download is still running. When it has just ended, stores its result.
 bool LoadFile::KeepWaiting() {
     if (m_isDone) return false;
     if (m_request->KeepWaiting()) return true;
 
-    // The request has just ended. Store its result, and release it.
     const engine::HttpAnswer& answer = m_request->Answer();
     if (!answer.Succeeded()) {
         m_ErrorMessage = answer.error;

@@ -13,7 +13,7 @@ using Utility::LoggerUtils;
 
 UpdateListDownloader::UpdateListDownloader(UpdateItems updateList, engine::AddressCheck check)
     : _maxThreads(std::clamp(std::thread::hardware_concurrency(), 2u, 4u)),
-      m_check(std::move(check)),
+      m_urlCheck(std::move(check)),
       _updateList(std::move(updateList)) {}
 
 UpdateListDownloader::~UpdateListDownloader() {
@@ -35,26 +35,29 @@ void UpdateListDownloader::Start() {
     const size_t threadCount = std::min(_maxThreads, _updateList.Count());
     _updateList.Clear();
 
-    // Give each thread its first file now, so that all of them start to download. After a failed download,
-    // threads get no new file until another download succeeds.
+    // Give each thread its first file now. If the threads took it themselves, an early failure in one of
+    // them would keep the others from starting: see DownloadFiles().
     std::lock_guard lock(_lock);
     for (size_t i = 0; i < threadCount; ++i)
-        _threads.emplace_back(&UpdateListDownloader::DownloadFiles, this, NextWorker());
+        _threads.emplace_back(&UpdateListDownloader::DownloadFiles, this, AssignNextFile());
 }
 
-std::unique_ptr<DownloadWorker> UpdateListDownloader::NextWorker() {
+/// Takes the next file from the pending ones, and returns a worker that can download it. Call this only with
+/// `_lock` locked.
+std::unique_ptr<DownloadWorker> UpdateListDownloader::AssignNextFile() {
     auto worker = std::make_unique<DownloadWorker>(*this, std::move(_pendingTasks.front()));
     _pendingTasks.pop_front();
     _workers.push_back(worker.get());
     return worker;
 }
 
+/// Runs on each thread: downloads one file after the other, until all are done. `worker` has the first file.
 void UpdateListDownloader::DownloadFiles(std::unique_ptr<DownloadWorker> worker) {
     while (true) {
         worker->Run();
 
         std::unique_lock lock(_lock);
-        // A cancelled download is still in the list.
+        // The worker is still in the list only if its download was cancelled.
         std::erase(_workers, worker.get());
         _changed.wait(lock, [this] {
             // After a failure, start no other file until a running download has succeeded.
@@ -62,7 +65,7 @@ void UpdateListDownloader::DownloadFiles(std::unique_ptr<DownloadWorker> worker)
             return _isDone || _stopping || canStartNextFile;
         });
         if (_isDone || _stopping) return;
-        worker = NextWorker();
+        worker = AssignNextFile();
     }
 }
 
@@ -130,6 +133,7 @@ void UpdateListDownloader::Stop() {
     JoinThreads();
 }
 
+/// Cancels all downloads, without waiting for their end. Returns false if there was nothing to cancel.
 bool UpdateListDownloader::CancelDownloads() {
     std::lock_guard lock(_lock);
     _stopping = true;
@@ -144,6 +148,7 @@ bool UpdateListDownloader::CancelDownloads() {
     return true;
 }
 
+/// Blocks until all threads have ended. From then on, the download counts as done.
 void UpdateListDownloader::JoinThreads() {
     for (std::thread& thread : _threads) thread.join();
     _threads.clear();
@@ -162,11 +167,13 @@ void UpdateListDownloader::StopAsync(std::function<void()> onStopEnd) {
     _stopTask = Utility::App::Instance()->StartTask(rStopAsync(shared_from_this(), std::move(onStopEnd)));
 }
 
+/// Cancels all downloads, waits until they have ended, then calls `onStopEnd`.
 engine::Task<> UpdateListDownloader::rStopAsync(std::shared_ptr<UpdateListDownloader> self,
                                                 std::function<void()> onStopEnd) {
     LoggerUtils::Log("UpdateListDownloader rStopAsync");
     const bool hasCancelled = self->CancelDownloads();
     if (hasCancelled) {
+        // Wait here without blocking, so that JoinThreads() doesn't block for long.
         const auto haveAllEnded = [self] {
             std::lock_guard lock(self->_lock);
             return self->_workers.empty();

@@ -31,7 +31,7 @@ public:
     // The next four callbacks run on the worker threads. Set them before Start(). OnDownloadSuccessDel and
     // OnDownloadFailedDel run while the downloader is locked, so they must not call its functions.
     /// Called before a downloaded file replaces the old one. If the callback throws, the old file stays.
-    std::function<void()> OnReplaceDel;
+    std::function<void()> OnBeforeReplaceDel;
     std::function<void(const std::string& key, float progress)> OnDownloadProgressDel;
     std::function<void(const std::string& key)> OnDownloadSuccessDel;
     std::function<void(const std::string& key, const std::string& message)> OnDownloadFailedDel;
@@ -53,10 +53,10 @@ public:
 
     // --- Called by the workers on their threads
 
-    const engine::AddressCheck& Check() const { return m_check; }
+    const engine::AddressCheck& UrlCheck() const { return m_urlCheck; }
     void OnDownloadProgress(const DownloadWorker& worker, float progress);
-    void OnReplace() {
-        if (OnReplaceDel) OnReplaceDel();
+    void OnBeforeReplace() {
+        if (OnBeforeReplaceDel) OnBeforeReplaceDel();
     }
     void OnDownloadCheckMD5Begin() { ++_verifyingCount; }
     void OnDownloadCheckMD5End() { --_verifyingCount; }
@@ -65,20 +65,16 @@ public:
     void OnDownloadCancelled(const DownloadWorker& worker);
 
 private:
-    /// Runs on each thread: downloads one file after the other, until all are done.
     void DownloadFiles(std::unique_ptr<DownloadWorker> worker);
-    /// Returns a worker for the next pending file. Call this only with `_lock` locked.
-    std::unique_ptr<DownloadWorker> NextWorker();
-    /// Cancels all downloads. Returns false if there was nothing to cancel.
+    std::unique_ptr<DownloadWorker> AssignNextFile();
     bool CancelDownloads();
     void JoinThreads();
     void Finish();
-    /// Cancels all downloads, waits until they have ended, then calls `onStopEnd`.
     static engine::Task<> rStopAsync(std::shared_ptr<UpdateListDownloader> self,
                                      std::function<void()> onStopEnd);
 
     const size_t _maxThreads;
-    const engine::AddressCheck m_check;
+    const engine::AddressCheck m_urlCheck;
     /// The files to download. Empty after Start().
     UpdateItems _updateList;
 

@@ -39,9 +39,11 @@ struct VersionList {
     bool unfinished = false;
 
     /// Parses the text of a version list. `netRoot` and `localRoot` are the web address and the path of the
-    /// package's folder; NetPath and LocalPath of the files begin with them. Throws if the text isn't a
-    /// version list, or if the list contains an invalid size or a path that leads out of the folder.
-    static VersionList Parse(std::string_view text, const std::string& netRoot, const std::string& localRoot);
+    /// package's folder; NetPath and LocalPath of the files begin with them. Leave them out if these two
+    /// aren't needed. Throws if the text isn't a version list, or if the list contains an invalid size or a
+    /// path that leads out of the folder.
+    static VersionList Parse(std::string_view text, const std::string& netRoot = "",
+                             const std::string& localRoot = "");
     /// Returns the list as compact JSON text, with the files in their order.
     static std::string Write(const std::string& version, const UpdateItems& files, bool unfinished = false);
 };

@@ -27,15 +27,16 @@ void PlayerCinevo::OnStarted() {
     m_videoPlayer = Owner().AddComponent<engine::VideoPlayer>();
     m_videoPlayer->loop = loop;
     m_videoPlayer->SetVolume(volume);
-    // If the object already has an AudioSource, use it: its settings say how far the sound can be heard.
+    // An AudioSource lets the sound come from the object. If there is one already, use it: its settings say
+    // how far the sound can be heard.
     if (useOrbixAudio) m_videoPlayer->SetOutput(Owner().GetOrAddComponent<engine::AudioSource>());
     m_videoPlayer->event += {this, &PlayerCinevo::OnVideoEvent};
 
-    const bool shouldOpen = m_openOnStart || autoPlay;
-    m_openOnStart = false;
+    const bool shouldOpen = m_openInOnStarted || autoPlay;
+    m_openInOnStarted = false;
     if (shouldOpen) Open();
 
-    // Without a film, drop the requests that were meant for it.
+    // If no film was opened, forget the requests to play and seek that were made for it.
     if (!m_videoPlayer->HasMedia()) {
         m_playWhenLoaded = false;
         m_seekWhenLoaded = 0;
@@ -45,6 +46,7 @@ void PlayerCinevo::OnStarted() {
 /// Opens the film at `url` without playing it, because the player may have to seek first.
 void PlayerCinevo::Open() {
     if (url.empty()) return;
+    // `allows` decides from which web addresses the film may be loaded.
     m_videoPlayer->allows = allows;
     const bool isShippedPath = url.front() != '/' && url.find("://") == url.npos;
     m_videoPlayer->Open(isShippedPath ? ShippedMediaPath() + "/" + url : url, /*play=*/false);
@@ -55,8 +57,9 @@ void PlayerCinevo::Load(const std::string& address) {
     url = address;
     m_shouldBePlaying = false;
     m_seekWhenLoaded = 0;
+    // Don't reset `m_playWhenLoaded`: Play() may be called before Load().
     if (!m_videoPlayer) {
-        m_openOnStart = true;
+        m_openInOnStarted = true;
         return;
     }
     m_videoPlayer->Close();
@@ -75,10 +78,10 @@ void PlayerCinevo::Play() {
         return;
     }
 
-    // Play the film as soon as it has loaded. Open it if that hasn't been done yet.
+    // The film hasn't loaded yet, so OnFilmLoaded() will play it. Open the film unless it's already loading.
     m_playWhenLoaded = true;
     if (!m_videoPlayer)
-        m_openOnStart = true;
+        m_openInOnStarted = true;
     else if (!m_videoPlayer->HasMedia())
         Open();
 }
@@ -100,12 +103,13 @@ void PlayerCinevo::Pause() {
 }
 
 void PlayerCinevo::UnLoad() {
-    m_openOnStart = m_playWhenLoaded = m_shouldBePlaying = false;
+    m_openInOnStarted = m_playWhenLoaded = m_shouldBePlaying = false;
     m_seekWhenLoaded = 0;
     state = MediaState::NOT_READY;
     if (m_videoPlayer) m_videoPlayer->Close();
 }
 
+/// Seeks to `position`, in milliseconds. If the film is still loading, OnFilmLoaded() does that later.
 void PlayerCinevo::SeekTo(int32_t position) {
     if (!m_videoPlayer || !m_videoPlayer->HasMetadata()) {
         m_seekWhenLoaded = position;
@@ -170,6 +174,7 @@ void PlayerCinevo::OnVideoEvent(VideoEvent type, int errorCode) {
             OnVideoFirstFrameReady.Raise();
             return;
         case VideoEvent::FinishedPlaying:
+            // `state` stays PLAYING. GetCurrentState() finds out by itself that the film has ended.
             m_shouldBePlaying = false;
             OnEnd.Raise();
             return;
@@ -233,27 +238,29 @@ void PlayerCinevo::OnFrame() {
     if (hasStalled) m_videoPlayer->Play();
 }
 
+/// Copies the current video frame to `m_frameCopy`, the texture that all targets show.
 void PlayerCinevo::OnAfterFrame() {
-    const engine::Asset<engine::Texture>& picture = m_videoPlayer->Picture();
-    if (!picture) {
+    const engine::Asset<engine::Texture>& frame = m_videoPlayer->Picture();
+    if (!frame) {
         ReleaseVideoFrame();
         return;
     }
 
     const bool isUpToDate =
-        m_frameCopy && !m_mustUpdateCopy && m_shownPicture == m_videoPlayer->PictureCount();
+        m_frameCopy && !m_mustUpdateCopy && m_copiedFrameNumber == m_videoPlayer->PictureCount();
     if (isUpToDate) return;
 
-    // Copy video frames only while the texture is visible. If the client runs without a window, copy all of
-    // them: the scene is drawn only on request then, and must show the latest frame.
+    // Don't copy frames while nobody sees the texture, except the first one after the start and after a
+    // change of size. If the client runs without a window, copy all frames: the scene is drawn only on
+    // request then, and must show the latest frame.
     const bool hasSameSize =
-        m_frameCopy && m_frameCopy->Width() == picture->Width() && m_frameCopy->Height() == picture->Height();
-    const bool mustCopy = m_mustUpdateCopy || !hasSameSize;
-    if (!mustCopy && engine::render::Window() && !engine::WasShown(*m_frameCopy)) return;
+        m_frameCopy && m_frameCopy->Width() == frame->Width() && m_frameCopy->Height() == frame->Height();
+    const bool mustCopyUnseen = m_mustUpdateCopy || !hasSameSize;
+    if (!mustCopyUnseen && engine::render::Window() && !engine::WasShown(*m_frameCopy)) return;
 
-    m_shownPicture = m_videoPlayer->PictureCount();
+    m_copiedFrameNumber = m_videoPlayer->PictureCount();
     m_mustUpdateCopy = false;
-    CopyVideoFrame(picture, m_frameCopy);
+    CopyVideoFrame(frame, m_frameCopy);
 }
 
 /// Destroys `m_frameCopy`, the texture with the video frame. Targets that still show it turn dark.

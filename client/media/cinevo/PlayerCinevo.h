@@ -57,9 +57,9 @@ private:
     /// State according to the events of `m_videoPlayer`. It remains PLAYING while the film is paused or has
     /// ended.
     MediaState state = MediaState::NOT_READY;
-    /// `m_openOnStart`: whether OnStarted() opens the film at `url`. `m_playWhenLoaded`: whether Play() was
-    /// called before the film could be played.
-    bool m_openOnStart = true, m_playWhenLoaded = false;
+    /// `m_openInOnStarted`: whether OnStarted() opens the film at `url`. `m_playWhenLoaded`: whether Play()
+    /// was called before the film could be played.
+    bool m_openInOnStarted = true, m_playWhenLoaded = false;
     /// Whether the film should be playing. If the video player has stopped by itself, OnFrame() starts it
     /// again.
     bool m_shouldBePlaying = false;
@@ -68,7 +68,7 @@ private:
     /// Copy of the current video frame. This is the texture that all `targets` show.
     engine::Asset<engine::RenderTexture> m_frameCopy;
     /// VideoPlayer::PictureCount() when `m_frameCopy` was last updated.
-    int m_shownPicture = 0;
+    int m_copiedFrameNumber = 0;
     /// Whether to update `m_frameCopy` next time even if no target is visible.
     bool m_mustUpdateCopy = false;
     /// Whether the video player had stopped by itself when OnFrame() last checked.

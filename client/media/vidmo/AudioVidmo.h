@@ -19,8 +19,8 @@ public:
     BOOST_DESCRIBE_CLASS(AudioVidmo, (VidmoPlayer), (), (), ())
 
 protected:
-    void LogIfAudio(const std::string& text) const override { Log(text); }
-    void OnOpening() override { vidmo->SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "vn", 1); }
+    void LogInAudioPlayer(const std::string& text) const override { Log(text); }
+    void SetFilmOptions() override { vidmo->SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "vn", 1); }
 };
 
 class AudioVidmoProvider : public Protocol::IMediaPlayerProvider {

@@ -86,36 +86,38 @@ public:
 
     /// Creates a player. Throws a JavaError if the device doesn't have the SDK.
     static Handle vidmo_init();
-    static void vidmo_set_option(VidmoInstance& record, int32_t category, const std::string& key,
+    static void vidmo_set_option(VidmoInstance& instance, int32_t category, const std::string& key,
                                  int64_t value);
-    static int32_t vidmo_open_url(VidmoInstance& record, const std::string& url);
-    static int32_t vidmo_stop(VidmoInstance& record);
-    static int32_t vidmo_pause(VidmoInstance& record);
-    static int32_t vidmo_resume(VidmoInstance& record);
-    static int32_t vidmo_is_playing(VidmoInstance& record);
-    static int32_t vidmo_seek_to(VidmoInstance& record, int64_t timeMs);
-    static int32_t vidmo_get_duration(VidmoInstance& record);
-    static int32_t vidmo_get_current_position(VidmoInstance& record);
-    static int32_t vidmo_get_status(VidmoInstance& record);
-    static int32_t vidmo_set_volume(VidmoInstance& record, float volume);
-    static int32_t vidmo_is_looping(VidmoInstance& record);
+    static int32_t vidmo_open_url(VidmoInstance& instance, const std::string& url);
+    static int32_t vidmo_stop(VidmoInstance& instance);
+    static int32_t vidmo_pause(VidmoInstance& instance);
+    static int32_t vidmo_resume(VidmoInstance& instance);
+    static int32_t vidmo_is_playing(VidmoInstance& instance);
+    static int32_t vidmo_seek_to(VidmoInstance& instance, int64_t timeMs);
+    static int32_t vidmo_get_duration(VidmoInstance& instance);
+    static int32_t vidmo_get_current_position(VidmoInstance& instance);
+    static int32_t vidmo_get_status(VidmoInstance& instance);
+    static int32_t vidmo_set_volume(VidmoInstance& instance, float volume);
+    static int32_t vidmo_is_looping(VidmoInstance& instance);
     /// Turns looping on if `looping` is 1, and off for any other value.
-    static int32_t vidmo_set_looping(VidmoInstance& record, int32_t looping);
-    static void vidmo_enable_wanos(VidmoInstance& record, bool enable);
-    static void vidmo_set_wanos_config(VidmoInstance& record, const std::string& config);
-    static int32_t vidmo_set_yaw_and_pitch(VidmoInstance& record, float yaw, float pitch);
-    static int32_t vidmo_get_video_width(VidmoInstance& record);
-    static int32_t vidmo_get_video_height(VidmoInstance& record);
-    static int32_t vidmo_create_surface(VidmoInstance& record);
-    static void vidmo_update_tex(VidmoInstance& record);
+    static int32_t vidmo_set_looping(VidmoInstance& instance, int32_t looping);
+    static void vidmo_enable_wanos(VidmoInstance& instance, bool enable);
+    static void vidmo_set_wanos_config(VidmoInstance& instance, const std::string& config);
+    static int32_t vidmo_set_yaw_and_pitch(VidmoInstance& instance, float yaw, float pitch);
+    static int32_t vidmo_get_video_width(VidmoInstance& instance);
+    static int32_t vidmo_get_video_height(VidmoInstance& instance);
+    static int32_t vidmo_create_surface(VidmoInstance& instance);
+    static void vidmo_update_tex(VidmoInstance& instance);
     /// Returns the OpenGL name of the video's texture; 0 or less if there is none.
-    static int32_t vidmo_get_oes_tex(VidmoInstance& record);
-    static int32_t vidmo_destroy_surface(VidmoInstance& record);
+    static int32_t vidmo_get_oes_tex(VidmoInstance& instance);
+    static int32_t vidmo_destroy_surface(VidmoInstance& instance);
     /// Takes the oldest MediaInfo from its queue and returns it, or 0 if the queue is empty.
     /// vidmo_get_error() does the same for error codes.
-    static int32_t vidmo_get_info(VidmoInstance& record) { return record.infoQueue.Pop().value_or(0); }
-    static int32_t vidmo_get_error(VidmoInstance& record) { return record.errorQueue.Pop().value_or(0); }
-    static std::optional<std::string> vidmo_get_sei(VidmoInstance& record) { return record.seiQueue.Pop(); }
+    static int32_t vidmo_get_info(VidmoInstance& instance) { return instance.infoQueue.Pop().value_or(0); }
+    static int32_t vidmo_get_error(VidmoInstance& instance) { return instance.errorQueue.Pop().value_or(0); }
+    static std::optional<std::string> vidmo_get_sei(VidmoInstance& instance) {
+        return instance.seiQueue.Pop();
+    }
 };
 
 }  // namespace Vidmo

@@ -60,53 +60,57 @@ std::optional<std::string> OrbixVidmo::GetSEI() {
 }
 
 void OrbixVidmo::RequestSurface() { RunOnRenderThread(CREATE_SURFACE_INTERNAL); }
-void OrbixVidmo::RequestTextureUpdate() { RunOnRenderThread(UPDATE_TEX); }
+void OrbixVidmo::RequestNewestFrame() { RunOnRenderThread(UPDATE_TEX); }
 
+/// Calls the SDK once the current frame has been drawn, since its functions for the surface need OpenGL. In
+/// spite of the name, this happens on the main thread.
 void OrbixVidmo::RunOnRenderThread(RenderEvent event) {
     if (!player) return;
     const auto handleEvent = [](int id, void* handle) {
-        auto& record = *static_cast<Native::VidmoInstance*>(handle);
-        if (id == CREATE_SURFACE_INTERNAL) Native::vidmo_create_surface(record);
-        if (id == UPDATE_TEX) Native::vidmo_update_tex(record);
+        auto& instance = *static_cast<Native::VidmoInstance*>(handle);
+        if (id == CREATE_SURFACE_INTERNAL) Native::vidmo_create_surface(instance);
+        if (id == UPDATE_TEX) Native::vidmo_update_tex(instance);
     };
     engine::render::QueueEvent(handleEvent, event, player);
 }
 
 bool OesTexture::Update(const OrbixVidmo& vidmo) {
-    const int32_t name = vidmo.GetOesTex();
+    const int32_t textureId = vidmo.GetOesTex();
     const int32_t width = vidmo.GetVideoWidth(), height = vidmo.GetVideoHeight();
-    const bool hasVideo = name > 0 && width > 0 && height > 0;
+    const bool hasVideo = textureId > 0 && width > 0 && height > 0;
     if (!hasVideo) {
-        LogMissingVideo(name);
+        LogMissingVideo(textureId);
         return false;
     }
     m_hasLoggedMissingVideo = false;
 
     if (!m_texture) {
-        m_nativeName = name;
-        m_log(m_who + "CreateExternalTexture for oestex");
-        m_texture = engine::Texture::FromNative(static_cast<uint32_t>(name), width, height);
+        m_textureId = textureId;
+        m_log(m_logPrefix + "CreateExternalTexture for oestex");
+        m_texture = engine::Texture::FromNative(static_cast<uint32_t>(textureId), width, height);
         return true;
     }
 
     const bool isResized = m_texture->Width() != width || m_texture->Height() != height;
-    if (isResized) m_log(m_who + engine::Format("Video Size Changed to {0}x {1}", width, height));
-    if (isResized || m_nativeName != name) {
-        m_nativeName = name;
-        m_texture->SetNative(static_cast<uint32_t>(name), width, height);
+    if (isResized) m_log(m_logPrefix + engine::Format("Video Size Changed to {0}x {1}", width, height));
+    if (isResized || m_textureId != textureId) {
+        m_textureId = textureId;
+        m_texture->SetNative(static_cast<uint32_t>(textureId), width, height);
     }
     return true;
 }
 
-void OesTexture::LogMissingVideo(int32_t name) {
+/// Logs that the SDK's player has no texture with video ("oesTex"). `textureId`: what it has returned
+/// instead.
+void OesTexture::LogMissingVideo(int32_t textureId) {
     // Update() is called in each frame, so log only the first failure.
     if (m_hasLoggedMissingVideo) return;
     m_hasLoggedMissingVideo = true;
 
     if (m_texture)
-        m_log(m_who + "Failed to get valid oesTex, skip UpdateExternalTexture");
+        m_log(m_logPrefix + "Failed to get valid oesTex, skip UpdateExternalTexture");
     else
-        m_log(engine::Format("Failed to get valid oesTex {0}, skip CreateExternalTexture", name));
+        m_log(engine::Format("Failed to get valid oesTex {0}, skip CreateExternalTexture", textureId));
 }
 
 void OesTexture::Destroy() {

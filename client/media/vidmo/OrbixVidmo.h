@@ -52,11 +52,13 @@ public:
     int32_t GetInfo();
     std::optional<std::string> GetSEI();
 
-    // The next two functions create and update the texture with the video. They take effect on the main
-    // thread after the current frame has been drawn, unless the player is stopped before that.
+    // The next two functions take effect on the main thread after the current frame has been drawn, unless
+    // the player is stopped before that.
 
+    /// Creates the surface and the texture on which the SDK's player draws its video.
     void RequestSurface();
-    void RequestTextureUpdate();
+    /// Updates that texture with the newest video frame.
+    void RequestNewestFrame();
 
 private:
     enum RenderEvent { CREATE_SURFACE_INTERNAL = 103, UPDATE_TEX = 104 };
@@ -70,8 +72,7 @@ class OesTexture {
 public:
     using Log = void (*)(const std::string& line);
 
-    /// `who` is a prefix for log lines.
-    OesTexture(std::string who, Log log) : m_who(std::move(who)), m_log(log) {}
+    OesTexture(std::string logPrefix, Log log) : m_logPrefix(std::move(logPrefix)), m_log(log) {}
 
     /// Returns the texture; null before the first video frame.
     const engine::Asset<engine::Texture>& Texture() const { return m_texture; }
@@ -81,14 +82,13 @@ public:
     void Destroy();
 
 private:
-    /// `name`: the texture's OpenGL name that the player has returned.
-    void LogMissingVideo(int32_t name);
+    void LogMissingVideo(int32_t textureId);
 
-    std::string m_who;
+    std::string m_logPrefix;
     Log m_log;
     engine::Asset<engine::Texture> m_texture;
     /// OpenGL name of the player's texture.
-    int32_t m_nativeName = 0;
+    int32_t m_textureId = 0;
     bool m_hasLoggedMissingVideo = false;
 };
 

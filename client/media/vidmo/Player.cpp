@@ -9,9 +9,11 @@ void Player::OnStarted() {
 int32_t Player::OpenUrl(const std::string& url) {
     m_lastUrl = url;
     m_hasStartedRendering = false;
+    // "Wanos" is the SDK's spatial sound. The film may get a new player, in which it's off.
     isWanosEnabled = false;
     // An OrbixVidmo can't play again after Stop(), so take a new one.
     if (!vidmo || !vidmo->GetPlayer()) vidmo = std::make_unique<OrbixVidmo>();
+    // If renderers show the video, the SDK's player needs a surface on which it draws.
     if (isExternalTex) vidmo->RequestSurface();
     // The option "vn" turns the video off.
     vidmo->SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "vn", disableVideo ? 1 : 0);
@@ -19,6 +21,7 @@ int32_t Player::OpenUrl(const std::string& url) {
 }
 
 int32_t Player::Stop() {
+    // If the component is disabled, OnEnabled() mustn't start the film again.
     m_resumeWhenEnabled = false;
     if (vidmo) vidmo->Stop();
     m_sdkTexture.Destroy();
@@ -27,8 +30,10 @@ int32_t Player::Stop() {
 }
 
 int32_t Player::Pause() {
+    // If the component is disabled, OnEnabled() mustn't resume the film.
     m_resumeWhenEnabled = false;
     if (HasDuration()) return vidmo->Pause();
+    // A live stream can't pause. Stop it instead; Resume() opens it again.
     return Stop();
 }
 
@@ -40,7 +45,7 @@ int32_t Player::Resume() {
 
 int32_t Player::SeekTo(int32_t time) {
     if (HasDuration()) return vidmo->SeekTo(time);
-    // A stream of unknown length can't seek. Open it again instead.
+    // A live stream can't seek. Open it again instead.
     Stop();
     OpenUrl(m_lastUrl);
     return 0;
@@ -61,6 +66,7 @@ void Player::SetWanosConfig(const std::string& config) {
     if (vidmo) vidmo->SetWanosConfig(config);
 }
 
+/// Pauses the film until the component is enabled again.
 void Player::OnDisabled() {
     const int32_t status = GetStatus();
     const bool isPlaying = status == STATE_STARTED;
@@ -85,7 +91,7 @@ void Player::OnFrame() {
     if (!vidmo || !vidmo->GetPlayer()) return;
     if (isExternalTex && m_hasStartedRendering) ShowVideoFrame();
 
-    // Take one message of each kind per frame.
+    // Take one message of each kind per frame. SEI messages are user data from the video stream.
     const std::optional<std::string> sei = vidmo->GetSEI();
     const int32_t error = vidmo->GetErrorCode();
     const int32_t info = vidmo->GetInfo();
@@ -96,9 +102,11 @@ void Player::OnFrame() {
     if (info != 0 && infoListener) infoListener->OnInfo(info);
 }
 
+/// Shows the current video frame on all renderers in `rendererList`.
 void Player::ShowVideoFrame() {
-    vidmo->RequestTextureUpdate();
-    if (!m_sdkTexture.Update(*vidmo)) return;
+    vidmo->RequestNewestFrame();
+    const bool hasVideo = m_sdkTexture.Update(*vidmo);
+    if (!hasVideo) return;
     for (const engine::Ref<engine::Renderer>& renderer : rendererList) {
         const auto material = renderer ? renderer->SharedMaterial() : nullptr;
         if (material) material->SetTexture("_MainTex", m_sdkTexture.Texture());

@@ -27,8 +27,8 @@ public:
 
 /// Plays films with the media player in the device maker's SDK, for scenes and their scripts.
 ///
-/// A stream of unknown length can't pause: Pause() stops it, and Resume() opens it again. Disabling the
-/// component pauses the film, and enabling it resumes the film if it was playing.
+/// A live stream can't pause: Pause() stops it, and Resume() opens it again. Disabling the component pauses
+/// the film, and enabling it resumes the film if it was playing.
 class Player : public engine::Component {
 public:
     /// Renderers whose shared materials show the video.
@@ -38,9 +38,11 @@ public:
     bool isExternalTex = true;
 
     int32_t OpenUrl(const std::string& url);
+    /// Ends the film and the SDK's player. OpenUrl() creates a new one. Returns 0, which means success.
     int32_t Stop();
     int32_t Pause();
     int32_t Resume();
+    /// Seeks to `time`, in milliseconds.
     int32_t SeekTo(int32_t time);
     int32_t GetDuration() const { return vidmo ? vidmo->GetDuration() : -1; }
     int32_t GetCurrentPosition() const { return vidmo ? vidmo->GetCurrentPosition() : -1; }
@@ -79,7 +81,8 @@ public:
                          (), ())
 
 private:
-    /// Returns whether a film of known length is open. Only such a film can pause, resume and seek.
+    /// Returns whether a film of known length is open, and no live stream. Only such a film can pause, resume
+    /// and seek.
     bool HasDuration() const { return GetDuration() > 0; }
     void ShowVideoFrame();
 

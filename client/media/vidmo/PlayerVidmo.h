@@ -17,11 +17,10 @@ public:
     BOOST_DESCRIBE_CLASS(PlayerVidmo, (VidmoPlayer), (), (), ())
 
 protected:
-    void LogIfVideo(const std::string& text) const override { Log(text); }
+    void LogInVideoPlayer(const std::string& text) const override { Log(text); }
     void ShowVideoFrame() override;
 
 private:
-    /// Tells the SDK's player from which direction the screen's sound reaches the listener.
     void updateYawAndPitch();
 
     ::Vidmo::OesTexture m_sdkTexture;

@@ -17,11 +17,15 @@ using engine::Format;
 
 namespace {
 
-/// SeekTo() does nothing if the film is at most this many milliseconds away from the new position, because a
-/// seek interrupts the film.
+/// SeekTo() does nothing if the film is at most this many milliseconds away from the new position.
 constexpr int32_t NearMilliseconds = 1000;
 /// The SDK's error code for a film that can't be found.
 constexpr int32_t FilmNotFound = -1004;
+
+/// Returns whether a film is open that has been prepared, and has neither been stopped nor failed.
+bool HasPreparedFilm(int32_t status) {
+    return (status >= STATE_PREPARED && status <= STATE_COMPLETED) || status == STATE_END;
+}
 
 }  // namespace
 
@@ -29,17 +33,17 @@ void VidmoPlayer::Log(const std::string& text) const {
     LoggerUtils::Log(Format("[Vask][{0}] {1}", m_name, text), m_name);
 }
 
+/// Returns the MediaStatus of the SDK's player.
 int32_t VidmoPlayer::Status() const { return vidmo ? vidmo->GetStatus() : STATE_IDLE; }
 
-VidmoPlayer::OrbixVidmo& VidmoPlayer::GetOrCreatePlayer() {
-    if (!vidmo) {
-        vidmo = std::make_unique<OrbixVidmo>();
-        vidmo->EnableWanos(m_hasSpatialSound);
-        vidmo->SetVolume(volume);
-        vidmo->SetLooping(loop);
-        LogIfVideo("initVidmo");
-    }
-    return *vidmo;
+/// Creates the SDK's player, `vidmo`, unless there is one.
+void VidmoPlayer::CreatePlayerIfMissing() {
+    if (vidmo) return;
+    vidmo = std::make_unique<OrbixVidmo>();
+    vidmo->EnableWanos(m_hasSpatialSound);
+    vidmo->SetVolume(volume);
+    vidmo->SetLooping(loop);
+    LogInVideoPlayer("initVidmo");
 }
 
 /// Destroys the SDK's player. If it was seeking, stores the position, so that the next player seeks there.
@@ -48,7 +52,7 @@ void VidmoPlayer::DestroyPlayer() {
     const bool hasNewerSeek = pendingSeekPos >= 0;
     if (m_isSeeking && !hasNewerSeek) pendingSeekPos = m_seekTarget;
     m_isSeeking = false;
-    m_seekTarget = -1;
+    m_seekTarget = NoPosition;
 }
 
 // --- Opening
@@ -65,7 +69,7 @@ void VidmoPlayer::LoadWithSeek(const std::string& address, int64_t positionInMil
 }
 
 /// Lets the next OnFrame() open the film. `createsPlayer`: whether to create the SDK's player now if there is
-/// none.
+/// none, and not in OnFrame().
 void VidmoPlayer::BeginLoad(const std::string& address, bool createsPlayer) {
     url = address;
     // OnVideoFirstFrameReady hasn't been raised for this film yet.
@@ -75,45 +79,50 @@ void VidmoPlayer::BeginLoad(const std::string& address, bool createsPlayer) {
     // film, for example with SetMaxProbeSize().
     const bool hasOpenedFilm = vidmo && Status() != STATE_IDLE && Status() != STATE_INITIALIZED;
     if (hasOpenedFilm) DestroyPlayer();
-    if (hasOpenedFilm || createsPlayer) GetOrCreatePlayer();
+    // The caller can then use SetWanosConfig() at once, which has no effect without a player.
+    if (hasOpenedFilm || createsPlayer) CreatePlayerIfMissing();
 
     ClearRequests();
     pendingLoad = true;
     m_pauseWhenPrepared = !autoPlay;
 }
 
+/// Forgets all requests for the current film, those that wait and those that the SDK's player is carrying
+/// out. Also stops copying the film.
 void VidmoPlayer::ClearRequests() {
     m_startPosition.reset();
     m_copying.Stop();
     pendingLoad = pendingPlay = pendingPause = m_pauseWhenPrepared = false;
     m_isSeeking = m_isResuming = m_isPausing = false;
     playOnEnable = playOnResume = false;
-    pendingSeekPos = m_seekTarget = -1;
+    pendingSeekPos = m_seekTarget = NoPosition;
 }
 
+/// Opens the film at `url`. A film that was shipped with the client is copied first.
 void VidmoPlayer::OpenFilm() {
     const bool isShippedPath = !url.empty() && url.find("://") == url.npos;
     const std::string address = isShippedPath ? ShippedMediaPath() + "/" + url : url;
     Log("HandleUrl " + engine::WithoutSecrets(url));
     if (address.empty()) return;
 
-    // If this film is already being copied, let the copying finish. OpenFilm() is called again if Play() is
-    // called in the meantime, because the film isn't open yet.
+    // Play() may have been called again while the film is being copied. Let the copying finish then.
     const bool isBeingCopied = m_copying.Running() && m_copiedAddress == address;
     if (isBeingCopied) return;
 
     m_copying.Stop();
     m_copiedAddress = address;
-    if (address.starts_with(ShippedMediaPath()))
+    const bool isShippedFilm = address.starts_with(ShippedMediaPath());
+    if (isShippedFilm)
         m_copying = StartTask(DownloadStreamingVideoAndLoad(address));
     else
         OpenUrlInternal(address);
 }
 
-/// Copies a shipped film and opens the copy: the SDK's player can't read files in the application's package.
+/// Copies a film that was shipped with the client, and opens the copy: the SDK's player can't read files in
+/// the application's package, but HttpRequest can.
 engine::Task<> VidmoPlayer::DownloadStreamingVideoAndLoad(std::string address) {
     address = engine::Trim(address);
-    LogIfVideo("DownloadStreamingVideo url:" + address);
+    LogInVideoPlayer("DownloadStreamingVideo url:" + address);
     const std::string name = address.substr(address.rfind('/') + 1);
     const bool isFileName = !name.empty() && name != "." && name != "..";
     if (!isFileName) {
@@ -140,14 +149,15 @@ void VidmoPlayer::OnDownloadFailed(std::string_view error) {
     OnVideoError.Raise(FilmNotFound);
 }
 
+/// Makes the SDK's player open the film, and prepares the surface on which it draws the video.
 void VidmoPlayer::OpenUrlInternal(const std::string& address) {
-    LogIfVideo("OpenUrlInternal");
-    OrbixVidmo& player = GetOrCreatePlayer();
-    OnOpening();
-    if (m_startPosition) player.SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "seek-at-start", *m_startPosition);
-    LogIfVideo("CreateAndroidSurface");
-    player.RequestSurface();
-    player.OpenUrl(address);
+    LogInVideoPlayer("OpenUrlInternal");
+    CreatePlayerIfMissing();
+    SetFilmOptions();
+    if (m_startPosition) vidmo->SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "seek-at-start", *m_startPosition);
+    LogInVideoPlayer("CreateAndroidSurface");
+    vidmo->RequestSurface();
+    vidmo->OpenUrl(address);
 }
 
 void VidmoPlayer::Stop() {
@@ -178,6 +188,7 @@ void VidmoPlayer::Play() {
     const bool hasOpenedFilm = status > STATE_INITIALIZED;
     if (!hasOpenedFilm && url.empty()) return;
 
+    // This is enough in STATE_ASYNC_PREPARING and STATE_PREPARED: the film will start by itself.
     m_pauseWhenPrepared = pendingPause = false;
     switch (status) {
         case STATE_IDLE:
@@ -189,6 +200,7 @@ void VidmoPlayer::Play() {
             pendingPlay = m_isPausing;
             return;
         case STATE_PAUSED:
+            // ApplyPlayRequests() resumes the film in the next OnFrame().
             pendingPlay = true;
             return;
         case STATE_COMPLETED:
@@ -210,11 +222,12 @@ void VidmoPlayer::Pause() {
             m_pauseWhenPrepared = true;
             return;
         case STATE_PREPARED:
-            // The film is about to start by itself. If OnPrepared() has already run, ApplyPlayRequests()
-            // pauses the film as soon as it has started.
+            // The film is about to start by itself. OnPrepared() will pause it or, if that has already run,
+            // ApplyPlayRequests() will do so after the start.
             m_pauseWhenPrepared = pendingPause = true;
             return;
         case STATE_STARTED:
+            // ApplyPlayRequests() pauses the film in the next OnFrame().
             pendingPause = true;
             return;
         case STATE_PAUSED:
@@ -230,14 +243,15 @@ void VidmoPlayer::Pause() {
     }
 }
 
-/// Resumes or pauses the SDK's player if that was requested and its status allows it.
+/// Passes requests to resume or pause on to the SDK's player. A request to resume waits until the player is
+/// paused, and a request to pause until it's playing.
 void VidmoPlayer::ApplyPlayRequests() {
     if (vidmo->GetStatus() == STATE_PAUSED) {
         m_isPausing = false;
         if (pendingPlay) {
             pendingPlay = false;
             m_isResuming = true;
-            LogIfAudio("Update call Resume");
+            LogInAudioPlayer("Update call Resume");
             vidmo->Resume();
         }
     }
@@ -247,7 +261,7 @@ void VidmoPlayer::ApplyPlayRequests() {
         if (pendingPause) {
             pendingPause = false;
             m_isPausing = true;
-            LogIfAudio("Update call Pause");
+            LogInAudioPlayer("Update call Pause");
             vidmo->Pause();
         }
     }
@@ -255,12 +269,14 @@ void VidmoPlayer::ApplyPlayRequests() {
 
 // --- Pausing while disabled or in the background, and resuming afterwards
 
-/// Pauses the film because the component was disabled or the application is in the background. If the film is
-/// still loading, destroys the SDK's player instead. Returns whether the film should play when that is over,
-/// or null if nothing has changed about that. `event`: what has happened, for the log.
+/// Pauses the film because the component was disabled or the application went to the background. If the film
+/// is still loading, destroys the SDK's player instead. Returns whether to play the film when the component
+/// is enabled or the application comes back; null if an earlier decision about that still holds. `event`:
+/// what has happened, for the log.
 std::optional<bool> VidmoPlayer::Suspend(const char* event) {
     switch (Status()) {
         case STATE_INITIALIZED:
+            // The player hasn't opened a film yet, so there is nothing new to decide.
             DestroyPlayer();
             return std::nullopt;
         case STATE_ASYNC_PREPARING:
@@ -278,42 +294,44 @@ std::optional<bool> VidmoPlayer::Suspend(const char* event) {
 /// Destroys the SDK's player while it's loading a film. Returns whether the film should play afterwards.
 bool VidmoPlayer::SuspendLoading() {
     DestroyPlayer();
-    // If the film should play, OnEnabled() or OnPause() will call Play(), which loads it again. If it should
-    // stay paused, nobody calls Play(). So request the loading here, because the caller of Load() is still
-    // waiting for OnReady.
-    pendingLoad = m_pauseWhenPrepared;
-    return !m_pauseWhenPrepared;
+    const bool shouldPlay = !m_pauseWhenPrepared;
+    // If the film should play, OnEnabled() or OnPause() will call Play(), which loads it again. Otherwise,
+    // let OnFrame() load it again: the caller of Load() is still waiting for OnReady.
+    pendingLoad = !shouldPlay;
+    return shouldPlay;
 }
 
-/// Pauses a film that has loaded. `isPlaying`: whether the SDK's player is playing it, and not paused. See
-/// Suspend() for the result.
+/// Pauses a film that has loaded. `isPlaying`: true in STATE_STARTED, false in STATE_PAUSED. Returns whether
+/// to play the film later; null if an earlier decision about that still holds.
 std::optional<bool> VidmoPlayer::SuspendPlayback(const char* event, bool isPlaying) {
-    // Consider calls that the SDK's player hasn't carried out yet.
+    // The status may be about to change, because the SDK's player was told to pause or resume.
     const bool isOrWillBePaused = isPlaying ? m_isPausing : !m_isResuming;
     if (isOrWillBePaused) {
-        // If Play() was called after the pause, carry that out later.
+        // The film stays paused afterwards, unless Play() was called after the pause.
         return std::exchange(pendingPlay, false);
     }
 
-    LogIfAudio(Format("{0} {1}", event, isPlaying ? "STATE_STARTED" : "STATE_PAUSED"));
+    LogInAudioPlayer(Format("{0} {1}", event, isPlaying ? "STATE_STARTED" : "STATE_PAUSED"));
     m_isResuming = pendingPlay = false;
     m_isPausing = true;
     vidmo->Pause();
 
-    // Resume the film later, unless it was about to be paused anyway.
-    const bool hasPauseRequest = pendingPause || m_pauseWhenPrepared;
+    // If a request to pause was waiting, this was the requested pause. Whether to play later was decided
+    // together with that request.
+    const bool wasPauseRequested = pendingPause || m_pauseWhenPrepared;
     pendingPause = false;
-    if (hasPauseRequest) return std::nullopt;
+    if (wasPauseRequested) return std::nullopt;
     return true;
 }
 
 void VidmoPlayer::OnDisabled() {
-    LogIfVideo(Format("OnDisable state={0}", Status()));
-    // If the film is still being copied, open it again when the component is enabled.
+    LogInVideoPlayer(Format("OnDisable state={0}", Status()));
+    // If the film is still being copied, let OnFrame() start again when the component is enabled.
     if (m_copying.Running()) {
         m_copying.Stop();
         pendingLoad = true;
     }
+    // If Suspend() returns null, `playOnEnable` keeps its value.
     playOnEnable = Suspend("OnDisable").value_or(playOnEnable);
 
     // A disabled component doesn't get OnPause() when the application resumes. So let OnEnabled() start
@@ -323,45 +341,48 @@ void VidmoPlayer::OnDisabled() {
 }
 
 void VidmoPlayer::OnEnabled() {
-    LogIfVideo(Format("OnEnable state={0}", Status()));
+    LogInVideoPlayer(Format("OnEnable state={0}", Status()));
     if (!playOnEnable) return;
     playOnEnable = false;
     Play();
 }
 
 void VidmoPlayer::OnPause(bool paused) {
-    LogIfVideo(Format("OnApplicationPause pause={0} state={1}", paused, Status()));
+    LogInVideoPlayer(Format("OnApplicationPause pause={0} state={1}", paused, Status()));
     if (!paused) {
         const bool shouldPlay = std::exchange(playOnResume, false);
         if (shouldPlay) Play();
         return;
     }
 
+    // If Suspend() returns null, `playOnResume` keeps its value.
     playOnResume = Suspend("OnApplicationPause").value_or(playOnResume);
-    // If the film isn't open yet, pause it as soon as it is prepared, and play it when the application
-    // resumes.
+    // A film that isn't open yet would start in the background. Pause it as soon as it is prepared, and play
+    // it when the application resumes.
     const bool willOpen = pendingLoad || m_copying.Running();
-    if (willOpen && !m_pauseWhenPrepared) m_pauseWhenPrepared = playOnResume = true;
+    const bool willPlay = willOpen && !m_pauseWhenPrepared;
+    if (willPlay) m_pauseWhenPrepared = playOnResume = true;
 }
 
 // --- Seeking
 
 void VidmoPlayer::SeekTo(int32_t time) { Seek(time, /*alsoNear=*/false); }
 
-/// `alsoNear`: whether to seek even if the film is already near that position.
+/// Seeks to `time`, in milliseconds, or stores the request until the film can seek. `alsoNear`: whether to
+/// seek even if the film is already near that position.
 void VidmoPlayer::Seek(int32_t time, bool alsoNear) {
     const int32_t status = Status();
-    LogIfVideo(Format("SeekTo {0} status {1}", time, status));
-    LogIfAudio(Format("SeekTo {0}", time));
+    LogInVideoPlayer(Format("SeekTo {0} status {1}", time, status));
+    LogInAudioPlayer(Format("SeekTo {0}", time));
 
+    // OnPrepared() continues with the request.
     const bool isBeforePrepared = status >= STATE_IDLE && status <= STATE_ASYNC_PREPARING;
     if (isBeforePrepared) {
         pendingSeekPos = time;
         return;
     }
 
-    const bool isPrepared = (status >= STATE_PREPARED && status <= STATE_COMPLETED) || status == STATE_END;
-    if (!isPrepared) return;
+    if (!HasPreparedFilm(status)) return;
     const int32_t duration = vidmo->GetDuration();
     const bool isLiveStream = duration <= 0;
     if (isLiveStream) return;
@@ -372,6 +393,7 @@ void VidmoPlayer::Seek(int32_t time, bool alsoNear) {
         return;
     }
 
+    // A seek interrupts the film. That isn't worth it for a position that is near.
     if (!alsoNear) {
         const int64_t distance = std::abs(int64_t{GetCurrentPosition()} - time);
         if (distance <= NearMilliseconds) return;
@@ -380,25 +402,26 @@ void VidmoPlayer::Seek(int32_t time, bool alsoNear) {
     // Seeking from the end starts the film again, so earlier requests to play or pause no longer matter.
     if (status >= STATE_COMPLETED) m_isResuming = m_isPausing = false;
     m_isSeeking = true;
+    // GetCurrentPosition() returns the requested time during the seek, even if the film is shorter.
     m_seekTarget = time;
     const int32_t target = std::min(time, duration);
-    LogIfAudio(Format("SeekTo real {0}", target));
+    LogInAudioPlayer(Format("SeekTo real {0}", target));
     vidmo->SeekTo(target);
 }
 
-/// Makes the seek that had to wait, if there is one.
+/// Seeks to the position that had to wait, if there is one.
 void VidmoPlayer::ApplyPendingSeek() {
     if (pendingSeekPos < 0) return;
     // Reset the position first, because SeekTo() may set it again.
-    const int32_t position = std::exchange(pendingSeekPos, -1);
+    const int32_t position = std::exchange(pendingSeekPos, NoPosition);
     SeekTo(position);
 }
 
 int32_t VidmoPlayer::GetCurrentPosition() {
     if (!vidmo) return 0;
     // During a seek, return the position at which the film will be.
-    const bool isOnTheWay = m_isSeeking && m_seekTarget >= 0;
-    return isOnTheWay ? m_seekTarget : vidmo->GetCurrentPosition();
+    const bool hasSeekTarget = m_isSeeking && m_seekTarget >= 0;
+    return hasSeekTarget ? m_seekTarget : vidmo->GetCurrentPosition();
 }
 
 // --- Settings
@@ -413,13 +436,14 @@ void VidmoPlayer::SetWanosConfig(const std::string& config) {
 }
 
 void VidmoPlayer::SetAccurateSeek(bool enableAccurateSeek) {
+    CreatePlayerIfMissing();
     // In this option of the SDK, 0 means accurate.
-    GetOrCreatePlayer().SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "enable-accurate-seek",
-                                  enableAccurateSeek ? 0 : 1);
+    vidmo->SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "enable-accurate-seek", enableAccurateSeek ? 0 : 1);
 }
 
 void VidmoPlayer::SetMaxProbeSize(int64_t maxProbeSize) {
-    GetOrCreatePlayer().SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "max-probe-size", maxProbeSize);
+    CreatePlayerIfMissing();
+    vidmo->SetOption(OrbixVidmo::OPT_CATEGORY_PLAYER, "max-probe-size", maxProbeSize);
 }
 
 MediaState VidmoPlayer::GetCurrentState() {
@@ -445,13 +469,14 @@ MediaState VidmoPlayer::GetCurrentState() {
 // --- Once a frame
 
 void VidmoPlayer::OnStarted() {
-    LogIfVideo("Start");
-    GetOrCreatePlayer();
+    LogInVideoPlayer("Start");
+    CreatePlayerIfMissing();
     if (autoPlay && !url.empty()) pendingLoad = true;
 }
 
 void VidmoPlayer::OnFrame() {
-    GetOrCreatePlayer();
+    // Stop() and other calls may have destroyed the SDK's player.
+    CreatePlayerIfMissing();
     vidmo->SetVolume(volume);
     vidmo->SetLooping(loop);
     vidmo->EnableWanos(m_hasSpatialSound);
@@ -464,15 +489,15 @@ void VidmoPlayer::OnFrame() {
     HandlePlayerEvents();
 }
 
-/// Handles at most one SEI message, one error and one info per frame. Event handlers may stop the player or
-/// destroy the object, so check `vidmo` before each use.
+/// Handles at most one SEI message (user data from the video stream), one error and one info per frame. Event
+/// handlers may stop the player or destroy the object, so check `vidmo` before each use.
 void VidmoPlayer::HandlePlayerEvents() {
     if (const auto sei = vidmo->GetSEI()) {
-        LogIfVideo(Format("Update sei{0}\t{1}", GetCurrentPosition(), engine::RepairUtf8(*sei)));
+        LogInVideoPlayer(Format("Update sei{0}\t{1}", GetCurrentPosition(), engine::RepairUtf8(*sei)));
         OnVideoSeiData.Raise({reinterpret_cast<const uint8_t*>(sei->data()), sei->size()});
     }
     if (const int32_t error = vidmo ? vidmo->GetErrorCode() : 0) {
-        LogIfVideo(Format("Update errorCode={0}", error));
+        LogInVideoPlayer(Format("Update errorCode={0}", error));
         const int32_t status = Status();
         const bool hasFailed = status == STATE_ERROR || status == STATE_STOPPED;
         if (hasFailed) OnVideoError.Raise(error);
@@ -483,6 +508,8 @@ void VidmoPlayer::HandlePlayerEvents() {
     }
 }
 
+/// Handles a message from the SDK's player. After changes of that player's state, sets the volume at once and
+/// not only in the next OnFrame().
 void VidmoPlayer::OnInfo(int32_t code) {
     switch (code) {
         case MSG_PREPARED:
@@ -512,7 +539,7 @@ void VidmoPlayer::OnInfo(int32_t code) {
             return;
         case MSG_SEEK_COMPLETE:
             m_isSeeking = false;
-            m_seekTarget = -1;
+            m_seekTarget = NoPosition;
             vidmo->SetVolume(volume);
             ApplyPendingSeek();
             return;
@@ -528,17 +555,18 @@ void VidmoPlayer::OnPrepared() {
     if (m_pauseWhenPrepared) {
         m_pauseWhenPrepared = false;
         m_isPausing = true;
-        LogIfAudio("Update MSG_PREPARED call Pause");
+        LogInAudioPlayer("Update MSG_PREPARED call Pause");
         vidmo->Pause();
     }
 
     ApplyPendingSeek();
+    // Set the volume at once, and not only in the next OnFrame().
     vidmo->SetVolume(volume);
     OnReady.Raise();
 }
 
 void VidmoPlayer::OnDestroyed() {
-    LogIfVideo("OnDestroy");
+    LogInVideoPlayer("OnDestroy");
     DestroyPlayer();
 }
 

@@ -53,11 +53,11 @@ protected:
     /// Logs the text with the name of the player in front, for example "[Vask][PlayerVidmo] Play".
     void Log(const std::string& text) const;
     /// Logs the text in PlayerVidmo, and does nothing in AudioVidmo.
-    virtual void LogIfVideo(const std::string&) const {}
+    virtual void LogInVideoPlayer(const std::string&) const {}
     /// Logs the text in AudioVidmo, and does nothing in PlayerVidmo.
-    virtual void LogIfAudio(const std::string&) const {}
-    /// Called just before the SDK's player opens a film. AudioVidmo turns off the video here.
-    virtual void OnOpening() {}
+    virtual void LogInAudioPlayer(const std::string&) const {}
+    /// Sets options of the SDK's player just before it opens a film. AudioVidmo turns off the video here.
+    virtual void SetFilmOptions() {}
     /// Called in every frame once the SDK's player has started to play video or sound.
     virtual void ShowVideoFrame() {}
 
@@ -65,9 +65,11 @@ protected:
     engine::Ref<engine::Transform> listenerTransform;
 
 private:
-    /// Returns the MediaStatus of the SDK's player; STATE_IDLE if there is no player.
+    /// Value of `pendingSeekPos` and `m_seekTarget` while there is no seek.
+    static constexpr int32_t NoPosition = -1;
+
     int32_t Status() const;
-    OrbixVidmo& GetOrCreatePlayer();
+    void CreatePlayerIfMissing();
     void DestroyPlayer();
     void BeginLoad(const std::string& address, bool createsPlayer);
     void ClearRequests();
@@ -103,9 +105,9 @@ private:
     /// `m_isSeeking`: whether the SDK's player is still moving to `m_seekTarget`. `m_hasSpatialSound`:
     /// whether it computes spatial sound.
     bool m_isSeeking = false, m_hasSpatialSound = true;
-    /// Positions in milliseconds; -1 for none. `pendingSeekPos`: where to seek next, once the film is
+    /// Positions in milliseconds, or NoPosition. `pendingSeekPos`: where to seek next, once the film is
     /// prepared or the current seek has finished. `m_seekTarget`: target of the current seek.
-    int32_t pendingSeekPos = -1, m_seekTarget = -1;
+    int32_t pendingSeekPos = NoPosition, m_seekTarget = NoPosition;
     /// Position at which the film starts, in milliseconds. Needed again if the application is paused or this
     /// component is disabled while the film is loading: the film is then opened a second time.
     std::optional<int64_t> m_startPosition;

@@ -32,7 +32,6 @@ public:
 
 private:
     void OnPageInitialised();
-    /// Shows the error page because the address `failed` couldn't be loaded.
     void OnLoadFailed(const std::string& failed);
     void Close();
     void Refresh();
@@ -41,7 +40,7 @@ private:
     std::string baseUrl;
     /// The device's network when this panel was created. If there was none, the first one that OnFocus() has
     /// found.
-    engine::Reachability m_lastNetwork = engine::Reachability::None;
+    engine::Reachability m_firstNetwork = engine::Reachability::None;
 };
 
 }  // namespace Telvo::Spheral

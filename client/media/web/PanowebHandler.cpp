@@ -19,6 +19,7 @@ void PanowebHandler::LoadUrl(const std::string& url) {
         engine::LogInfo("##### OnMessageReceived");
         Close(window.Get());
     };
+    // When a window that the page has opened closes, the page's own window closes, too.
     const auto onSecondaryClosed = [window] {
         engine::LogInfo("##### OnMultipleWindowClosed");
         Close(window.Get());

@@ -5,15 +5,16 @@
 
 namespace Telvo::Spheral {
 
-/// Returns the texture for `url` and counts its new user. Calls `make` to create the texture if it isn't
-/// cached yet.
-template <typename Make>
-WebTextureCache::Texture WebTextureCache::Get(const std::string& url, Make&& make) {
+/// Returns the texture for `url` and counts its new user. Calls `createTexture` if the texture isn't cached
+/// yet.
+template <typename CreateTexture>
+WebTextureCache::Texture WebTextureCache::GetOrCreate(const std::string& url, CreateTexture&& createTexture) {
     auto found = webTextures.find(url);
     if (found == webTextures.end()) {
         try {
-            found = webTextures.emplace(url, WebTexture{make()}).first;
+            found = webTextures.emplace(url, WebTexture{createTexture()}).first;
         } catch (const engine::InvalidArgumentError& error) {
+            // The data is no valid picture. Let the caller handle that.
             engine::LogError("【Vask WebTexture】: {0}", error.what());
             throw;
         }
@@ -26,14 +27,14 @@ WebTextureCache::Texture WebTextureCache::Get(const std::string& url, Make&& mak
 
 WebTextureCache::Texture WebTextureCache::GetTexture2D(const std::string& url,
                                                        const engine::HttpRequest& request) {
-    return Get(url, [&] { return engine::Texture::Decode(request.Answer().body); });
+    return GetOrCreate(url, [&] { return engine::Texture::Decode(request.Answer().body); });
 }
 
 WebTextureCache::Texture WebTextureCache::GetTexture2D(const std::string& url,
                                                        std::span<const std::byte> data,
                                                        std::pair<int, int> size,
                                                        engine::TextureFormat textureFormat) {
-    return Get(url, [&] {
+    return GetOrCreate(url, [&] {
         const auto texture = Texture::Make(size.first, size.second, textureFormat);
         texture->name = "WebTexture";
         texture->SetBytes(data);

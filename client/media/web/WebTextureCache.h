@@ -45,8 +45,8 @@ public:
     BOOST_DESCRIBE_CLASS(WebTextureCache, (VR::Singleton2<WebTextureCache>), (), (), ())
 
 private:
-    template <typename Make>
-    Texture Get(const std::string& url, Make&& make);
+    template <typename CreateTexture>
+    Texture GetOrCreate(const std::string& url, CreateTexture&& createTexture);
 
     std::map<std::string, WebTexture> webTextures;
 };

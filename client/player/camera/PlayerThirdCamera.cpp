@@ -19,7 +19,7 @@ namespace {
 /// is blocked. `LookRadius`, `ThinLook`: radii of the spheres that are cast to check the view.
 constexpr float Step = 0.2f, LookRadius = 0.2f, ThinLook = 0.02f;
 constexpr float LongestOffset = 100;
-/// Limits for IsPathFree(), which checks whether something blocks the view. It passes through at most
+/// Limits for FadeAndCheckPath(), which checks whether something blocks the view. It passes through at most
 /// `MostPassed` colliders that don't block the view, and goes on `SkipDistance` metres behind each hit.
 constexpr int MostPassed = 8;
 constexpr float SkipDistance = 0.01f;
@@ -35,46 +35,50 @@ void PlayerThirdCamera::OnCreated() {
     m_obstacleLayers = m_fadingLayer | engine::layers::Mask("Wall") | engine::layers::Mask("SelfPlayer");
     if (!TransparentCtrl) TransparentCtrl = GetComponent<TransparentControl>();
     if (const auto head = Head()) {
-        if (const auto camera = head->Owner().GetComponent<engine::Camera>()) MakeCamera(*camera);
+        if (const auto camera = head->Owner().GetComponent<engine::Camera>()) ReplaceHeadCamera(*camera);
     }
 
     using Self = PlayerThirdCamera;
-    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Topics::SwitchFakeFirstPersonCamera, {this, &Self::SwitchFirstPersonCamera}, Immediately);
-    bus.Subscribe(Topics::SwitchThirdPersonCamera, {this, &Self::SwitchThirdPersonCamera}, Immediately);
-    bus.Subscribe(Topics::SwitchChatChangeCamera, {this, &Self::SwitchChatChangeCamera}, Immediately);
-    bus.Subscribe(Topics::SetPlayerCameraOffset, {this, &Self::SetPlayerCameraOffset}, Immediately);
-    bus.Subscribe(Topics::ThirdCameraShowPlayer, {this, &Self::OnCamShowPlayer}, Immediately);
-    bus.Subscribe(Topics::ThirdCameraHidePlayer, {this, &Self::OnCamHidePlayer}, Immediately);
+    bus.Subscribe(Topics::SwitchFakeFirstPersonCamera, {this, &Self::SwitchFirstPersonCamera},
+                  engine::Immediately);
+    bus.Subscribe(Topics::SwitchThirdPersonCamera, {this, &Self::SwitchThirdPersonCamera},
+                  engine::Immediately);
+    bus.Subscribe(Topics::SwitchChatChangeCamera, {this, &Self::SwitchChatChangeCamera}, engine::Immediately);
+    bus.Subscribe(Topics::SetPlayerCameraOffset, {this, &Self::SetPlayerCameraOffset}, engine::Immediately);
+    bus.Subscribe(Topics::ThirdCameraShowPlayer, {this, &Self::OnCamShowPlayer}, engine::Immediately);
+    bus.Subscribe(Topics::ThirdCameraHidePlayer, {this, &Self::OnCamHidePlayer}, engine::Immediately);
 }
 
-void PlayerThirdCamera::MakeCamera(engine::Camera& head) {
+/// Creates the third-person camera as a copy of the camera at the rig's head, which it replaces.
+void PlayerThirdCamera::ReplaceHeadCamera(engine::Camera& headCamera) {
     engine::SceneObject* object = engine::SceneObject::Create("ThirdCamera", &Owner());
     // Take over the tag of the head's camera, since canvases in the world find the camera by this tag.
-    object->SetTag(head.Owner().Tag());
+    object->SetTag(headCamera.Owner().Tag());
 
     thirdCamera = object->AddComponent<engine::Camera>();
-    thirdCamera->CopyFrom(head);
+    thirdCamera->CopyFrom(headCamera);
+    // Also show the user's own avatar.
     thirdCamera->cullingMask |= engine::layers::Mask("SelfPlayer");
     thirdCamera->hdr = false;
-    thirdCamera->farPlane = 80000;
-    thirdCamera->fieldOfView = 68;
+    thirdCamera->farPlane = 80000;  // metres
+    thirdCamera->fieldOfView = 68;  // degrees
     // Add the render pipeline's settings to the camera, if it has none.
     GetPervanAdditionalCameraData(*thirdCamera);
 
+    // The user hears what is near the head, not near the camera: OnAfterFrame() keeps the ears there.
     engine::SceneObject* ears = engine::SceneObject::Create("Ears", object);
     ears->AddComponent<engine::AudioListener>();
     m_ears = &ears->Transform();
 
-    m_headCamera = &head;
-    head.SetEnabled(false);
+    m_headCamera = &headCamera;  // OnDestroyed() enables it again
+    headCamera.SetEnabled(false);
     m_currentOffset = m_wantedOffset = CamOffset;
 }
 
 void PlayerThirdCamera::OnDisabled() {
     if (!TransparentCtrl) return;
-    // Restore all faded objects: no obstacles are reported between these two calls.
+    // Restore all faded objects: the second call restores those that weren't reported since the first.
     TransparentCtrl->UpdateTransparentObject();
     TransparentCtrl->RemoveUnuseTransparent();
 }
@@ -93,6 +97,7 @@ engine::Maybe<engine::Transform> PlayerThirdCamera::Head() const {
 
 void PlayerThirdCamera::SetDistance(float value) {
     m_distance = ForceOverrideDistance ? value : std::clamp(value, m_minDistance, m_maxDistance);
+    // The other views have offsets of their own.
     if (m_cameraType != CameraType::ThirdPerson) return;
 
     // If the camera is at the head, `m_wantedOffset` has no direction. Use the direction of `CamOffset`
@@ -146,15 +151,16 @@ void PlayerThirdCamera::SetPlayerCameraOffset(const engine::Message& message) {
 void PlayerThirdCamera::ResetPerspective() {
     const auto rig = GetComponent<Player>();
     const auto head = Head();
+    // Without a rig, there is no head either.
     if (!head) return;
 
-    constexpr float EyeHeight = 1.6f;
+    constexpr float EyeHeight = 1.6f;  // metres
     head->SetRotation({});
     head->SetLocalPosition({});
     if (rig->trackingInterliningTransform)
         rig->trackingInterliningTransform->SetLocalPosition({0, EyeHeight, 0});
 
-    rotationX = 25;
+    rotationX = 25;  // degrees downward
     rotationY = rig->trackingOriginTransform->Euler().y;
     engine::MessageBus::Get().Post(Topics::CameraResetPerspective);
 }
@@ -176,13 +182,15 @@ void PlayerThirdCamera::UpdateRotation() {
     if (m_cameraType == CameraType::ChatChange) return;
 
     if (m_cameraType == CameraType::FakeFirstPerson) {
+        // These angles are relative to the rig: the user can't look behind.
         rotationY = std::clamp(rotationY, -60.f, 60.f);
         rotationX = std::clamp(rotationX, -45.f, 45.f);
         camera.SetLocalEuler({rotationX, rotationY, 0});
         return;
     }
 
-    // `rotationX` is negative while the camera looks up.
+    // Looking up is negative. SetRotationXMinLimit() accepts any value, but clamp() needs a lower limit that
+    // isn't above the upper one.
     const float upwardLimit = std::min(m_steepestUpwardAngle, ROTATION_X_LIMIT);
     rotationX = std::clamp(rotationX, upwardLimit, ROTATION_X_LIMIT);
     const engine::Quaternion target = engine::Quaternion::Euler({rotationX, rotationY, 0});
@@ -202,14 +210,15 @@ void PlayerThirdCamera::HandleCameraCollision(Vector3 head) {
     engine::Transform& camera = thirdCamera->Transform();
     const engine::Quaternion view = camera.Rotation();
 
-    // FindFreeOffset() reports the objects that have to fade.
+    // FindFreeOffset() fades the objects that are in the way. RemoveUnuseTransparent() restores all others.
     if (TransparentCtrl) TransparentCtrl->UpdateTransparentObject();
     const Vector3 offset = FindFreeOffset(head, view);
-    PostPlayerHidden(offset.Length() < MinShowDistance);
+    SetPlayerHidden(offset.Length() < MinShowDistance);
     if (TransparentCtrl) TransparentCtrl->RemoveUnuseTransparent();
 
     const float share = Smooth * engine::FrameTime();
     m_currentOffset = Lerp(m_currentOffset, offset, share);
+    // In the view ChatChange, other code places the camera.
     if (m_cameraType != CameraType::ChatChange) camera.SetPosition(head + view * m_currentOffset);
 }
 
@@ -226,11 +235,13 @@ Vector3 PlayerThirdCamera::FindFreeOffset(Vector3 head, const engine::Quaternion
         offset -= offset.Normalised() * Step;
     }
 
+    // To the right of the head, above it and in front of it.
     constexpr float DistanceNextToHead = 0.19f;  // metres
     return Vector3::One().Normalised() * DistanceNextToHead;
 }
 
-void PlayerThirdCamera::PostPlayerHidden(bool hidden) {
+/// Hides or shows the avatar: posts a topic if this has changed.
+void PlayerThirdCamera::SetPlayerHidden(bool hidden) {
     if (hidden == m_isPlayerHidden) return;
     engine::MessageBus::Get().Post(hidden ? Topics::ThirdCameraHidePlayer : Topics::ThirdCameraShowPlayer);
     m_isPlayerHidden = hidden;
@@ -243,19 +254,24 @@ bool PlayerThirdCamera::DoubleViewingPosCheck(Vector3 position) {
 }
 
 bool PlayerThirdCamera::ViewingPosCheck(Vector3 position) {
-    return IsPathFree(position, Transform().Position() + ViewTarget, LookRadius, nullptr);
+    return FadeAndCheckPath(position, Transform().Position() + ViewTarget, LookRadius, nullptr);
 }
 
+/// Returns whether nothing blocks the way from the player to `position`, and fades what can fade there.
+/// ViewingPosCheck() does the same for the opposite direction.
 bool PlayerThirdCamera::ReverseViewingPosCheck(Vector3 position) {
-    const Vector3 sight = Transform().Position() + ViewTarget;
+    const Vector3 player = Transform().Position() + ViewTarget;
+    const engine::SceneObject* self = &Owner();  // never blocks the view
     // Check with a thin sphere, too: a sphere cast misses colliders in which it starts, such as a wall on
     // which the player leans.
-    return IsPathFree(sight, position, LookRadius, &Owner()) &&
-           IsPathFree(sight, position, ThinLook, &Owner());
+    return FadeAndCheckPath(player, position, LookRadius, self) &&
+           FadeAndCheckPath(player, position, ThinLook, self);
 }
 
-bool PlayerThirdCamera::IsPathFree(Vector3 from, Vector3 to, float radius,
-                                   const engine::SceneObject* except) {
+/// Returns whether a sphere of this radius can move from one point to the other. Fades the objects on its way
+/// that can fade, since they don't block it. `except` never blocks it.
+bool PlayerThirdCamera::FadeAndCheckPath(Vector3 from, Vector3 to, float radius,
+                                         const engine::SceneObject* except) {
     const Vector3 direction = (to - from).Normalised();
     float remaining = engine::Distance(from, to);
     // Go on behind objects that don't block the view, since there may be a wall behind a tree.
@@ -268,8 +284,9 @@ bool PlayerThirdCamera::IsPathFree(Vector3 from, Vector3 to, float radius,
         const engine::Transform& obstacle = hit.Object().Transform();
         const bool canFade = filterRaycastTransparentObject(obstacle);
         if (canFade) {
-            if (TransparentCtrl) TransparentCtrl->UpdateRayCastHit(hit);
+            if (TransparentCtrl) TransparentCtrl->UpdateRayCastHit(hit);  // fades the object
         } else {
+            // Also check the collider that was hit: FilterCollisionObject() checks only the object's first.
             const bool blocksView =
                 !hit.collider->IsTrigger() && FilterCollisionObject(obstacle) && &hit.Object() != except;
             if (blocksView) return false;
@@ -280,9 +297,11 @@ bool PlayerThirdCamera::IsPathFree(Vector3 from, Vector3 to, float radius,
         from += direction * covered;
         remaining -= covered;
     }
+    // The sphere has arrived, or has passed through `MostPassed` objects.
     return true;
 }
 
+/// Returns true for objects that block the view.
 bool PlayerThirdCamera::FilterCollisionObject(const engine::Transform& transform) {
     const std::string& tag = transform.Owner().Tag();
     const auto collider = transform.GetComponent<engine::Collider>();
@@ -290,12 +309,12 @@ bool PlayerThirdCamera::FilterCollisionObject(const engine::Transform& transform
            !(collider && collider->IsTrigger());
 }
 
+/// Returns true for objects that fade.
 bool PlayerThirdCamera::filterRaycastTransparentObject(const engine::Transform& transform) {
     const engine::SceneObject& object = transform.Owner();
     return object.Layer() == RaycastTransparentLayerIndex || object.Tag() == "Transparent";
 }
 
-/// Fades the first object that is right next to the head: in front of it, behind it, or beside it.
 void PlayerThirdCamera::PlayerCheck() {
     const auto head = Head();
     if (!head) return;

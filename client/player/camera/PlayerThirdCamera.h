@@ -63,7 +63,8 @@ public:
 
     /// Resets the pose of the rig's head, and looks at the player from behind and slightly from above.
     void ResetPerspective();
-    /// Fades an object that is right next to the head.
+    /// Fades the first object that is right next to the head: in front of it, behind it, or beside it. The
+    /// client itself doesn't call this.
     void PlayerCheck();
 
     void SwitchFirstPersonCamera();
@@ -73,9 +74,10 @@ public:
     void OnCamShowPlayer() { m_isPlayerHidden = false; }
     void OnCamHidePlayer() { m_isPlayerHidden = true; }
 
-    /// Returns whether nothing blocks the view between `position` and the player. Checks this from both ends,
-    /// because a cast doesn't hit a collider that it starts in. ViewingPosCheck() starts at `position`,
-    /// ReverseViewingPosCheck() at the player.
+    /// Returns whether nothing blocks the view between `position` and the player. Objects in the way that can
+    /// fade don't block it: they start to fade. Checks this from both ends, because a cast doesn't hit a
+    /// collider that it starts in. ViewingPosCheck() starts at `position`, ReverseViewingPosCheck() at the
+    /// player.
     bool DoubleViewingPosCheck(engine::Vector3 position);
     bool ViewingPosCheck(engine::Vector3 position);
     bool ReverseViewingPosCheck(engine::Vector3 position);
@@ -95,17 +97,14 @@ public:
                          (), ())
 
 private:
-    void MakeCamera(engine::Camera& head);
+    void ReplaceHeadCamera(engine::Camera& headCamera);
     void SetOffset(engine::Vector3 offset);
     void UpdateRotation();
     void HandleCameraCollision(engine::Vector3 head);
     engine::Vector3 FindFreeOffset(engine::Vector3 head, const engine::Quaternion& view);
-    void PostPlayerHidden(bool hidden);
-    /// Returns whether a sphere of this radius can move from one point to the other. Ignores `except`.
-    /// Objects that can fade don't block the sphere, but start to fade.
-    bool IsPathFree(engine::Vector3 from, engine::Vector3 to, float radius,
-                    const engine::SceneObject* except);
-
+    void SetPlayerHidden(bool hidden);
+    bool FadeAndCheckPath(engine::Vector3 from, engine::Vector3 to, float radius,
+                          const engine::SceneObject* except);
     engine::Maybe<engine::Transform> Head() const;
 
     engine::Ref<engine::Camera> m_headCamera;

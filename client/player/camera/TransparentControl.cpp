@@ -32,6 +32,7 @@ void RestoreMaterials(engine::Renderer& renderer, const TransparentControl::Tran
         const bool isUnchanged = colour == originalColour && texture == original.MainTexture();
         if (isUnchanged) continue;
 
+        // Other renderers may share the original, so change only this renderer's own copy.
         engine::Material& restored = *renderer.OwnMaterials()[i];
         restored.SetColour(ColourName, colour);
         if (texture) restored.SetMainTexture(texture);
@@ -57,9 +58,10 @@ void ReplaceMaterials(engine::Renderer& renderer, const engine::Asset<engine::Sh
     param.SharedMats = renderer.SharedMaterials();
     // Copy even materials that only this renderer uses. Otherwise their changes would remain after the
     // fading.
+    std::vector<engine::Asset<engine::Material>> transparent;
     for (const auto& material : param.SharedMats)
-        param.Materials.push_back(material ? MakeTransparent(*material, shader) : nullptr);
-    renderer.SetSharedMaterials(std::move(param.Materials));
+        transparent.push_back(material ? MakeTransparent(*material, shader) : nullptr);
+    renderer.SetSharedMaterials(std::move(transparent));
     // Store the renderer's own copies of the materials. If a video changes them while the renderer is
     // faded, RestoreMaterials() keeps the changes.
     param.Materials = renderer.OwnMaterials();
@@ -70,13 +72,15 @@ void ReplaceMaterials(engine::Renderer& renderer, const engine::Asset<engine::Sh
 void TransparentControl::OnCreated() {
     m_fadingLayer = engine::layers::Mask("RaycastTransparent");
     m_standardShader = engine::Shader::Find("Ostrel/Transparent");
+    // If the client uses a render pipeline, faded objects need this shader instead.
     APPFramework::Utility::App::Instance()->StartTask(
-        LoadUrpShader("Assets/UrpShader/URPBase/OstrelTransparentUrp.shader", {}));
+        LoadUrpShader("Assets/UrpShader/URPBase/OstrelTransparentUrp.shader", /*callback=*/{}));
 }
 
 /// Restores all materials, since nothing would restore them while this component is disabled.
 void TransparentControl::OnDisabled() {
-    m_hits.clear();
+    // Treat everything as out of the way.
+    m_obstacles.clear();
     for (auto& [renderer, param] : m_fadedRenderers) param->IsTransparent = false;
     for (auto& [group, isInTheWay] : m_hiddenCanvases) isInTheWay = false;
     RemoveUnuseTransparent();
@@ -89,7 +93,7 @@ engine::Task<> TransparentControl::LoadUrpShader(std::string path, ShaderCallbac
     // This component may have been destroyed while the shader was loading.
     if (!load->Result() || !self) co_return;
     m_pipelineShader = load->Result();
-    callback(m_pipelineShader);
+    callback(m_pipelineShader);  // does nothing if it's empty
 }
 
 void TransparentControl::AddTransparent(engine::Renderer& renderer) {
@@ -107,6 +111,7 @@ void TransparentControl::AddTransparent(engine::Renderer& renderer) {
     param->IsTransparent = true;
 }
 
+/// Fades all renderers of an object and of its children, and hides their canvases if these cover the player.
 void TransparentControl::FadeObject(engine::SceneObject& object) {
     object.Walk(/*withInactive=*/false, [this](engine::SceneObject& part) {
         if (const auto renderer = part.GetComponent<engine::Renderer>()) AddTransparent(*renderer);
@@ -119,26 +124,28 @@ void TransparentControl::FadeObject(engine::SceneObject& object) {
 bool TransparentControl::IsInTheWay(const engine::Transform& canvas) const {
     const auto eye = engine::Camera::Main();
     if (!eye) return true;
+    const engine::Transform& player = TargetObject ? *TargetObject : Transform();
+    // The forward axis of a canvas points away from its readers.
     const auto isBehind = [&](const engine::Transform& other) {
         return Dot(other.Position() - canvas.Position(), canvas.Forward()) >= 0;
     };
-    return isBehind(eye->Transform()) || isBehind(TargetObject ? *TargetObject : Transform());
+    return isBehind(eye->Transform()) || isBehind(player);
 }
 
-/// Hides a canvas on a faded object, since its text would still cover the player. Skips a canvas if other
-/// code has given it a CanvasGroup.
+/// Hides a canvas on a faded object, since its text would still cover the player. Skips a canvas to which
+/// other code has added a CanvasGroup, since RestoreCanvases() would remove this group.
 void TransparentControl::HideCanvas(engine::SceneObject& canvas) {
     auto group = canvas.GetComponent<engine::ui::CanvasGroup>();
     if (group && !m_hiddenCanvases.contains(group)) return;
     if (!group) group = canvas.AddComponent<engine::ui::CanvasGroup>();
     group->SetAlpha(0);
-    m_hiddenCanvases[group] = true;
+    m_hiddenCanvases[group] = true;  // it's in the way in this frame
 }
 
 /// Begins a frame: fades the renderers further, and assumes that nothing is in the way any more.
 /// UpdateRayCastHit() marks this frame's obstacles again, and RemoveUnuseTransparent() restores all others.
 void TransparentControl::UpdateTransparentObject() {
-    m_hits.clear();
+    m_obstacles.clear();
     for (auto& [group, isInTheWay] : m_hiddenCanvases) isInTheWay = false;
     for (auto& [renderer, param] : m_fadedRenderers) {
         param->IsTransparent = false;
@@ -158,7 +165,7 @@ void TransparentControl::FadeFurther(TransparentParam& param, bool hasOwnColour)
         engine::Colour colour = material->ColourOrDefault(ColourName);
         colour.a = engine::Lerp(1.f, DestTransparent, param.CurrentFadeTime / FadeInTime);
         material->SetColour(ColourName, colour);
-        // The hidden colour has no effect, so set the opacity separately, too.
+        // The renderer's colour replaces this one, so set the opacity separately, too.
         if (hasOwnColour) material->SetFloat(OpacityName, colour.a);
     }
 }
@@ -172,7 +179,8 @@ void TransparentControl::RemoveUnuseTransparent() {
 void TransparentControl::RestoreRenderers() {
     for (auto entry = m_fadedRenderers.begin(); entry != m_fadedRenderers.end();) {
         const auto& [renderer, param] = *entry;
-        if (param->IsTransparent) {
+        const bool isInTheWay = param->IsTransparent;
+        if (isInTheWay) {
             ++entry;
             continue;
         }
@@ -199,12 +207,12 @@ void TransparentControl::RestoreCanvases() {
 
 void TransparentControl::UpdateRayCastHit(const engine::RayHit& hit) {
     const engine::Ref object = &hit.Object();
-    if (std::ranges::find(m_hits, object) == m_hits.end()) m_hits.push_back(object);
+    if (std::ranges::find(m_obstacles, object) == m_obstacles.end()) m_obstacles.push_back(object);
     FadeObject(hit.Object());
 }
 
 bool TransparentControl::IsSeenThrough(const engine::SceneObject& object) const {
-    return std::ranges::any_of(m_hits, [&](const auto& hit) { return hit && object.IsWithin(*hit); });
+    return std::ranges::any_of(m_obstacles, [&](const auto& hit) { return hit && object.IsWithin(*hit); });
 }
 
 void TransparentControl::UpdateRayCastHit() {
@@ -217,9 +225,9 @@ void TransparentControl::UpdateRayCastHit() {
 
 void TransparentControl::UpdateSelf() {
     if (!TargetObject || !m_pipelineShader) return;
-    UpdateTransparentObject();
-    UpdateRayCastHit();
-    RemoveUnuseTransparent();
+    UpdateTransparentObject();  // forgets what was in the way in the last frame
+    UpdateRayCastHit();         // fades what is in the way
+    RemoveUnuseTransparent();   // restores everything else
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -37,21 +37,25 @@ public:
     /// fading in seconds.
     float DestTransparent = 0.2f, FadeInTime = 1;
 
-    /// Fades everything between this object and TargetObject. Call this once per frame.
+    /// Fades everything between this object and TargetObject. Call this once per frame. Does nothing until
+    /// LoadUrpShader() has succeeded, even if the client uses another shader.
     void UpdateSelf();
 
     // --- UpdateSelf() in steps, for callers that find the obstacles themselves. In every frame, call
     // UpdateTransparentObject(), then UpdateRayCastHit() for each obstacle, then RemoveUnuseTransparent()
 
     void UpdateTransparentObject();
-    /// Finds and fades everything between this object and TargetObject.
+    /// Finds and fades everything between this object and the point `Height` metres above TargetObject.
     void UpdateRayCastHit();
+    /// Fades an object that a ray has hit between camera and player.
     void UpdateRayCastHit(const engine::RayHit& hit);
     void RemoveUnuseTransparent();
 
-    /// Fades a renderer. Does nothing until the shader has loaded.
+    /// Fades a renderer, or marks a faded one as still in the way in this frame. Does nothing until the
+    /// shader has loaded.
     void AddTransparent(engine::Renderer& renderer);
-    /// Loads the shader for faded objects from the client's catalog. Calls `callback` only if that succeeds.
+    /// Loads the shader for faded objects from the client's catalog. Calls `callback`, which may be empty,
+    /// only if that succeeds.
     engine::Task<> LoadUrpShader(std::string path, ShaderCallback callback);
 
     /// Returns how many renderers are faded.
@@ -77,7 +81,7 @@ private:
 
     uint32_t m_fadingLayer = 0;
     /// Objects between camera and player in this frame.
-    std::vector<engine::Ref<engine::SceneObject>> m_hits;
+    std::vector<engine::Ref<engine::SceneObject>> m_obstacles;
     std::unordered_map<engine::Ref<engine::Renderer>, Param> m_fadedRenderers;
     /// The hidden canvases on faded objects. The value is true if the canvas must stay hidden in this frame.
     std::unordered_map<engine::Ref<engine::ui::CanvasGroup>, bool> m_hiddenCanvases;

@@ -8,9 +8,9 @@ void FixedJoystick::OnEnabled() { HideHandle(); }
 
 void FixedJoystick::OnPointerDown(PointerData& data) {
     Joystick::OnPointerDown(data);
-    // Call the callback for touches.
-    ReceivePointerDownData();
+    ReceivePointerDownData();  // calls `pointerDown`
     ShowHandle();
+    // Show the arrow, and let it point in the direction of the push until the finger lets go.
     if (direction) direction->Owner().SetActive(true);
     m_arrow.Stop();
     m_arrow = StartTask(TurnArrow());
@@ -18,7 +18,7 @@ void FixedJoystick::OnPointerDown(PointerData& data) {
 
 void FixedJoystick::OnPointerUp(PointerData& data) {
     Joystick::OnPointerUp(data);
-    ReceivePointerUpData();
+    ReceivePointerUpData();  // calls `pointerUp`
     HideHandle();
     m_arrow.Stop();
 }
@@ -26,17 +26,20 @@ void FixedJoystick::OnPointerUp(PointerData& data) {
 void FixedJoystick::OnFocus(bool focused) {
     if (focused || !Enabled()) return;
     engine::LogInfo("Application lost focus.");
+    // Release the joystick, since no event reports the finger's release any more.
     PointerData noPointer;
     OnPointerUp(noPointer);
 }
 
+/// Turns the arrow in the direction of the push. Ends when the finger lets go.
 engine::Task<> FixedJoystick::TurnArrow() {
-    // Degrees by which the arrow in the image points to the left of straight up.
+    // The arrow in the image points this many degrees to the left of straight up.
     constexpr float Slant = 26;
     while (pointDown) {
         co_await engine::EndOfFrame();
-        const float angle = std::atan2(Horizontal(), Vertical()) * engine::RadiansToDegrees;
-        if (direction) direction->SetLocalEuler({0, 0, -(engine::WrapDegrees(angle) + Slant)});
+        const float degreesToRight = std::atan2(Horizontal(), Vertical()) * engine::RadiansToDegrees;
+        // Negative angles turn the arrow to the right.
+        if (direction) direction->SetLocalEuler({0, 0, -(engine::WrapDegrees(degreesToRight) + Slant)});
     }
 }
 

@@ -26,6 +26,7 @@ void FloatingJoystick::OnPointerUp(PointerData& data) {
 // ---- DynamicJoystick
 
 void DynamicJoystick::OnStarted() {
+    // A value from a scene hasn't passed the setter, which makes it positive.
     SetMoveThreshold(moveThreshold);
     FloatingJoystick::OnStarted();
 }
@@ -40,20 +41,23 @@ void DynamicJoystick::HandleInput(float magnitude, Vector2 normalised, Vector2 r
 
 void VariableJoystick::OnStarted() {
     Joystick::OnStarted();
+    // The scene may have set a negative value. The setter makes it positive.
     SetMoveThreshold(moveThreshold);
-    fixedPosition = Base().AnchoredPosition();
+    fixedPosition = Base().AnchoredPosition();  // SetMode() puts a fixed joystick there
     SetMode(joystickType);
 }
 
 void VariableJoystick::SetMode(JoystickType type) {
     joystickType = type;
     const bool isFixed = type == JoystickType::Fixed;
+    // The other types are hidden until a finger goes down.
     if (isFixed) Base().SetAnchoredPosition(fixedPosition);
     Base().Owner().SetActive(isFixed);
 }
 
 void VariableJoystick::OnPointerDown(PointerData& data) {
     if (joystickType != JoystickType::Fixed) {
+        // Let the joystick appear where the finger went down.
         Base().SetAnchoredPosition(ScreenPointToAnchoredPosition(data.position));
         Base().Owner().SetActive(true);
     }

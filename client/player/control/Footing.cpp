@@ -35,7 +35,7 @@ void PlayerJoystickController::SetMoveAll() {
 }
 void PlayerJoystickController::SetMoveElevatorOnly() { groundLayer = engine::layers::Mask("ElevatorGround"); }
 
-/// Finds the ground below a position. Unlike the function without a parameter, doesn't move the player.
+/// Only finds the ground: doesn't move the player.
 std::optional<Vector3> PlayerJoystickController::FixPlayerPosition(Vector3 position) const {
     const engine::Ray down{position + Vector3::Up() * fixPlayerPosYOffset, -Vector3::Up()};
     engine::RayHit hit;
@@ -49,6 +49,7 @@ void PlayerJoystickController::FixPlayerPosition() {
     if (const auto ground = FixPlayerPosition(feet->Position())) feet->SetPosition(*ground);
 }
 
+/// Returns whether there is ground below a position, on which a falling player would land.
 bool PlayerJoystickController::CheckCanFall(Vector3 position) const {
     const engine::Ray down{position + Vector3::Up() * fixPlayerPosYOffset, -Vector3::Up()};
     engine::RayHit hit;
@@ -57,6 +58,7 @@ bool PlayerJoystickController::CheckCanFall(Vector3 position) const {
 
 // ---- A step
 
+/// Moves the player by one step towards `m_wantedForward`, unless a wall or missing ground prevents it.
 void PlayerJoystickController::Move() {
     const auto feet = playerTrans();
     const float seconds = engine::FrameTime();
@@ -66,6 +68,7 @@ void PlayerJoystickController::Move() {
     Vector3 to = from + m_wantedForward * (moveSpeed * SpeedFactor * seconds);
     // CheckHitWall() changes `to` if the player slides along a wall.
     if (needCheckWall && CheckHitWall(from, to)) return;
+    // Divide by `SpeedFactor`, too, so that this is `moveSpeed` while no wall slows the player down.
     m_curSpeed = Vector3{to.x - from.x, 0, to.z - from.z}.Length() / (SpeedFactor * seconds);
 
     if (needFixGroundPos) {
@@ -75,39 +78,38 @@ void PlayerJoystickController::Move() {
         to = {ground->x, height, ground->z};
     }
     feet->SetPosition(to);
-    if (m_isOnGround) m_lastStandingPosition = to;
+    if (m_isOnGround) m_lastStandingPosition = to;  // for ReturnToGround()
 
     engine::MessageBus::Get().Post(Topics::UserJoyStickMove);
-    engine::MessageBus::Get().Post(Topics::UserManualMove);
+    engine::MessageBus::Get().Post(Topics::UserManualMove);  // the client itself doesn't subscribe to this
 }
 
-/// Lets the player stand on the ground after a step, or fall if the ground is lower there. `ground` is the
-/// height of the ground at the new position, `height` that of the feet before the step. Returns the new
-/// height of the feet.
-float PlayerJoystickController::StepOrFall(float ground, float height) {
-    if (jumpMode) return StepInJumpMode(ground, height);
-    if (!useGravity) return ground;
+/// Lets the player stand on the ground after a step, or fall if the ground is lower there. `groundHeight`: at
+/// the new position. `feetHeight`: before the step. Returns the new height of the feet.
+float PlayerJoystickController::StepOrFall(float groundHeight, float feetHeight) {
+    if (jumpMode) return StepInJumpMode(groundHeight, feetHeight);
+    if (!useGravity) return groundHeight;
 
-    // Without `jumpMode`, Fall() isn't called, so the player falls here.
-    if (height <= ground) {
+    // Fall() moves a falling player only in `jumpMode`. Otherwise, the player falls here.
+    if (feetHeight <= groundHeight) {
         m_fallSpeed = 0;
-        return ground;
+        return groundHeight;
     }
     m_fallSpeed += engine::FrameTime() * gravityAccel;
-    const float heightAfterFall = height - m_fallSpeed * engine::FrameTime();
-    m_isOnGround = heightAfterFall <= ground;
-    return std::max(heightAfterFall, ground);
+    const float heightAfterFall = feetHeight - m_fallSpeed * engine::FrameTime();
+    m_isOnGround = heightAfterFall <= groundHeight;
+    return std::max(heightAfterFall, groundHeight);
 }
 
-/// Does the same as StepOrFall() in `jumpMode`, in which Fall() brings down a player who has walked over an
-/// edge.
-float PlayerJoystickController::StepInJumpMode(float ground, float height) {
-    m_lastGroundHeight = ground;
-    if (!useGravity) return ground;
+/// Returns the new height of the feet after a step in `jumpMode`; for the parameters, see StepOrFall(). A
+/// player who walks over an edge keeps their height: Fall() brings them down.
+float PlayerJoystickController::StepInJumpMode(float groundHeight, float feetHeight) {
+    m_lastGroundHeight = groundHeight;  // for Jump()
+    if (!useGravity) return groundHeight;
     // Allow a small difference, since raycasts don't always return the same height for a level floor.
-    if (height <= ground + GroundTolerance) return ground;
+    if (feetHeight <= groundHeight + GroundTolerance) return groundHeight;
     m_isOnGround = false;
-    return height;
+    return feetHeight;
 }
 
 // ---- Walls
@@ -139,13 +141,15 @@ bool PlayerJoystickController::CheckHitWall(Vector3 oldPos, Vector3& newPos) {
     const float slideShare = 1 - std::abs(Dot(m_wantedForward, normal));
     const float slideLength = std::min(slideShare * stepLength * alongWallSpeedScale, stepLength);
     const Vector3 besideWall = oldPos + along * slideLength;
-    if (besideWall == oldPos || _CheckHitWall(oldPos, besideWall)) return true;
+    const bool canSlide = besideWall != oldPos && !_CheckHitWall(oldPos, besideWall);
+    if (!canSlide) return true;
     newPos = besideWall;
     return false;
 }
 
 // ---- Jumps and falls
 
+/// Starts a jump, if the player stands on the ground or close above it.
 void PlayerJoystickController::Jump() {
     // Don't jump while falling is off, since the player wouldn't come down again.
     if (!useGravity || !m_canFall || !CanMove()) return;
@@ -162,7 +166,8 @@ void PlayerJoystickController::Jump() {
     engine::MessageBus::Get().Post(Topics::PlayerJumpStart);
 }
 
-/// Lets the player fall for a frame, in steps of at most `LongestFall` seconds.
+/// Lets the player fall for a frame, in steps of at most `LongestFall` seconds: in a longer one, the player
+/// could fall through the floor.
 void PlayerJoystickController::Fall() {
     // Subtract a little, so that a rounding error in the frame time doesn't cause an extra step.
     const float exactSteps = engine::FrameTime() / LongestFall - 0.01f;
@@ -170,6 +175,7 @@ void PlayerJoystickController::Fall() {
     for (int i = 0; i < steps; ++i) Fall(engine::FrameTime() / static_cast<float>(steps));
 }
 
+/// Lets a player who isn't on the ground rise, fall or land.
 void PlayerJoystickController::Fall(float seconds) {
     const auto feet = playerTrans();
     if (!useGravity || !m_canFall || m_isOnGround || !feet) return;
@@ -178,6 +184,7 @@ void PlayerJoystickController::Fall(float seconds) {
     std::optional<Vector3> ground;
     const bool isFalling = m_fallSpeed >= 0;
     if (isFalling) {
+        // Search below the rig, even if SetPlayerTrans() has made something else move.
         ground = FixPlayerPosition(Transform().Position());
         const bool hasReachedGround = ground && std::abs(feet->Position().y - ground->y) <= GroundTolerance;
         if (hasReachedGround) {
@@ -211,9 +218,11 @@ void PlayerJoystickController::Land(engine::Transform& feet, Vector3 ground) {
     m_fallSpeed = 0;
     m_lastStandingPosition = ground;
     feet.SetPosition(ground);
+    // This is also posted after a fall without a jump. SelfPlayerBinder_MobilePhone ignores it then.
     engine::MessageBus::Get().Post(Topics::PlayerJumpEnd);
 }
 
+/// Returns whether there is a ceiling that the player's head would hit when rising by `rise` metres.
 bool PlayerJoystickController::IsBelowCeiling(Vector3 position, float rise) const {
     const engine::Ray up{position + Vector3::Up() * checkWallYOffset, Vector3::Up()};
     engine::RayHit hit;
@@ -223,7 +232,9 @@ bool PlayerJoystickController::IsBelowCeiling(Vector3 position, float rise) cons
 /// Puts a player who would fall forever back to where they last stood on the ground. Returns false and does
 /// nothing if there is ground below them, or if that place is unknown or has no ground any more.
 bool PlayerJoystickController::ReturnToGround(engine::Transform& feet) {
-    if (!m_lastStandingPosition || CheckCanFall(feet.Position())) return false;
+    if (!m_lastStandingPosition) return false;
+    const bool willLand = CheckCanFall(feet.Position());
+    if (willLand) return false;
     const bool stillHasGround = FixPlayerPosition(*m_lastStandingPosition).has_value();
     if (!stillHasGround) return false;
 

@@ -34,6 +34,7 @@ void GesturePanel::OnStarted() {
     const auto rig = engine::Scenes::Get().FindFirst<APPFramework::InputSDK::Player>();
     if (rig) m_camera = rig->GetComponent<MetaCore::PlayerThirdCamera>();
     if (!m_camera) return LoggerUtils::LogError("[Vask] LookPanel or playerThirdCamera Missing");
+    // Gestures can't zoom until other code adds ZOOM.
     opSet = {Operation::MOVE, Operation::LOOK};
 }
 
@@ -47,28 +48,28 @@ void GesturePanel::OnPointerUp(engine::ui::PointerData& data) {
 
 void GesturePanel::OnDisabled() { m_pressed.clear(); }
 
-/// Returns whether a position is in the part of the screen that belongs to the joystick. Always false while
-/// no joystick is shown.
+/// Returns whether a position is in the left third of the screen, which belongs to the joystick. Always false
+/// while no joystick is shown.
 bool GesturePanel::IsAtJoystick(Vector2 position) const {
     const bool isRightOfJoystick = position.x >= 0.33f * engine::ui::ScreenSize().x;
     if (App::IsPC() || isRightOfJoystick) return false;
-    const auto walk = m_camera->GetComponent<MetaCore::PlayerJoystickController>();
-    return walk && walk->moveJoystick && walk->moveJoystick->ActiveAndEnabled();
+    const auto controller = m_camera->GetComponent<MetaCore::PlayerJoystickController>();
+    return controller && controller->moveJoystick && controller->moveJoystick->ActiveAndEnabled();
 }
 
 /// Updates `m_fingers`. Fills in each finger's movement since the last frame, and whether to ignore the
 /// finger.
 void GesturePanel::ReadFingers() {
-    m_former.swap(m_fingers);
+    m_lastFingers.swap(m_fingers);
     m_fingers.clear();
     ReadTouchesOrMouse();
 
     for (Finger& finger : m_fingers) {
-        const auto former = std::find_if(m_former.begin(), m_former.end(),
+        const auto former = std::find_if(m_lastFingers.begin(), m_lastFingers.end(),
                                          [&](const Finger& one) { return one.id == finger.id; });
-        const bool isNew = former == m_former.end() || finger.Began();
+        const bool isNew = former == m_lastFingers.end() || finger.Began();
         if (isNew) {
-            // `m_pressed` lacks fingers that went down on a control in front of the panel.
+            // `m_pressed` contains only fingers that went down on the panel, not on a control in front of it.
             finger.isIgnored = IsAtJoystick(finger.position) || !m_pressed.contains(finger.id);
         } else {
             finger.isIgnored = former->isIgnored;
@@ -77,6 +78,8 @@ void GesturePanel::ReadFingers() {
     }
 }
 
+/// Adds the fingers on the screen to `m_fingers`, or else the mouse. ReadFingers() fills in `movement` and
+/// `isIgnored`.
 void GesturePanel::ReadTouchesOrMouse() {
     const InputSource& input = InputSource::Current();
     for (const auto& touch : input.Touches()) {
@@ -118,15 +121,16 @@ void GesturePanel::OnAfterFrame() {
     }
 }
 
+/// Returns whether the user may turn the camera now.
 bool GesturePanel::CanLookAround() const {
     if (!opSet.contains(Operation::LOOK)) return false;
-    // Also check what PlayerJoystickController allows: when the beginner's guide forbids the user to look
-    // around, it does so only there.
-    const auto player = m_camera->GetComponent<MetaCore::PlayerJoystickController>();
-    return !player || player->IsContainOperationSet(Operation::LOOK);
+    // The beginner's guide changes only the `opSet` of PlayerJoystickController, so check that one, too.
+    const auto controller = m_camera->GetComponent<MetaCore::PlayerJoystickController>();
+    return !controller || controller->IsContainOperationSet(Operation::LOOK);
 }
 
 void GesturePanel::Rotate(const Finger& finger) {
+    // `rotationX` grows while the camera turns down, `rotationY` while it turns to the right.
     m_camera->rotationX = std::clamp(m_camera->rotationX - finger.movement.y * RotationFactor, -45.f, 80.f);
     m_camera->rotationY += finger.movement.x * RotationFactor;
 }
@@ -136,9 +140,9 @@ void GesturePanel::Zoom(const Finger& first, const Finger& second) {
     if (!second.Began()) {
         const float distance = (first.position - second.position).Length();
         const float formerDistance = (m_lastFirstPosition - m_lastSecondPosition).Length();
-        const float offset = distance - formerDistance;
-        LoggerUtils::Log("[Vask] TouchZoomOffset " + engine::ToText(offset));
-        m_camera->SetDistance(m_camera->Distance() - offset * PixelScalingFactor);
+        const float spread = distance - formerDistance;  // positive while the fingers move apart
+        LoggerUtils::Log("[Vask] TouchZoomOffset " + engine::ToText(spread));
+        m_camera->SetDistance(m_camera->Distance() - spread * PixelScalingFactor);
     }
     m_lastFirstPosition = first.position;
     m_lastSecondPosition = second.position;

@@ -57,7 +57,7 @@ private:
 
     engine::Ref<MetaCore::PlayerThirdCamera> m_camera;
     /// The fingers on the screen in this frame, and those in the last one.
-    std::vector<Finger> m_fingers, m_former;
+    std::vector<Finger> m_fingers, m_lastFingers;
     /// Ids of the fingers that went down on this panel and are still down.
     std::set<int> m_pressed;
     /// Positions of the two fingers of a pinch in the last frame.

@@ -14,6 +14,7 @@ void Joystick::OnStarted() {
     SetHandleRange(handleRange);
     SetDeadZone(deadZone);
 
+    // OnDrag() measures from the middle of the base, and places the knob relative to it.
     const Vector2 middle{0.5f, 0.5f};
     background->SetPivot(middle);
     handle->SetAnchors(middle, middle);
@@ -57,6 +58,7 @@ void Joystick::OnDrag(PointerData& data) {
 
 void Joystick::HandleInput(float magnitude, Vector2 normalised, Vector2 /*radius*/,
                            engine::Camera* /*camera*/) {
+    // Between the dead zone and the rim, `input` stays the finger's push, as OnDrag() has set it.
     if (magnitude <= deadZone)
         input = {};
     else if (magnitude > 1)
@@ -77,10 +79,12 @@ void Joystick::Reset() {
 float Joystick::Horizontal() const { return snapX ? Snap(input.x, AxisOptions::Horizontal) : input.x; }
 float Joystick::Vertical() const { return snapY ? Snap(input.y, AxisOptions::Vertical) : input.y; }
 
+/// Returns -1, 0 or 1 for the push along one axis.
 float Joystick::Snap(float value, AxisOptions axis) const {
     if (value == 0) return 0;
     if (axisOptions == AxisOptions::Both) {
-        // Return 0 if the push is almost along the other axis. The angle is measured from straight up.
+        // Return 0 if the push is almost along the other axis, so that both axes together snap to eight
+        // directions. `angle` is measured from straight up.
         const float angle = std::abs(std::atan2(input.x, input.y)) * engine::RadiansToDegrees;
         const bool isAlmostVertical = angle < 22.5f || angle > 157.5f;
         const bool isAlmostHorizontal = angle > 67.5f && angle < 112.5f;
@@ -109,7 +113,9 @@ Vector2 Joystick::ScreenPointToAnchoredPosition(Vector2 screen) const {
 
     // The local position is relative to the pivot of this rectangle, the result to the anchor of the base.
     const Vector2 local = engine::ui::ScreenToLocal(own, screen, cam.Get()).value_or(Vector2());
-    return local - background->AnchorMax() * own.Size() + own.Pivot() * own.Size();
+    const Vector2 anchor = background->AnchorMax() * own.Size();
+    const Vector2 pivot = own.Pivot() * own.Size();
+    return local - anchor + pivot;
 }
 
 void Joystick::PullBase(float threshold, float magnitude, Vector2 normalised, Vector2 radius) {

@@ -53,14 +53,14 @@ public:
 protected:
     /// Sets `input` to zero if a push is within the dead zone, and limits its length to 1 otherwise.
     /// `magnitude`: length of the push in radii of the base; `normalised`: its direction; `radius`: half the
-    /// base's size.
+    /// base's size. Only derived classes use `radius` and `camera`.
     virtual void HandleInput(float magnitude, engine::Vector2 normalised, engine::Vector2 radius,
                              engine::Camera* camera);
-    /// Converts a point on the screen to an anchored position for the base. Returns zero if the point is
-    /// outside this object's rectangle.
+    /// Converts a point on the screen to an anchored position for the base, so that the base can appear under
+    /// the finger. Returns zero if the point is outside this object's rectangle.
     engine::Vector2 ScreenPointToAnchoredPosition(engine::Vector2 screen) const;
-    /// Moves the base towards the finger if the finger is further away from the base's middle than
-    /// `threshold` times the base's radius.
+    /// Lets the base follow the finger: moves it until the finger is at most `threshold` radii from its
+    /// middle. The other parameters are those of HandleInput().
     void PullBase(float threshold, float magnitude, engine::Vector2 normalised, engine::Vector2 radius);
     engine::RectangleTransform& Base() const { return *background; }
 

@@ -36,23 +36,25 @@ float KeyPush(char letter, KeyCode arrow) {
 }  // namespace
 
 void PlayerJoystickController::OnCreated() {
-    SetMoveAll();
+    SetMoveAll();  // lets the player walk on every kind of ground
     wallLayer = engine::layers::Mask("Wall");
     m_wantedForward = m_lastForward = Transform().Forward();
 
     using Self = PlayerJoystickController;
-    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(Topics::ConferenceEnableAWSD, {this, [this] { m_keysEnabled = true; }}, Immediately);
-    bus.Subscribe(Topics::ConferenceDisableAWSD, {this, [this] { m_keysEnabled = false; }}, Immediately);
-    bus.Subscribe(Topics::UIEnablePlayerMove, {this, [this] { m_inputEnabled = true; }}, Immediately);
-    bus.Subscribe(Topics::OnStartNavi, {this, [this] { m_isNavigating = true; }}, Immediately);
-    bus.Subscribe(Topics::UIDisablePlayerMove, {this, &Self::OnUIDisablePlayerMove}, Immediately);
-    bus.Subscribe(Topics::OnStopNavi, {this, &Self::OnStopNavi}, Immediately);
-    bus.Subscribe(Topics::PlayerJump, {this, &Self::Jump}, Immediately);
-    bus.Subscribe(Topics::ControlPlayerCollider, {this, &Self::OnControlPlayerCollider}, Immediately);
+    bus.Subscribe(Topics::ConferenceEnableAWSD, {this, [this] { m_keysEnabled = true; }},
+                  engine::Immediately);
+    bus.Subscribe(Topics::ConferenceDisableAWSD, {this, [this] { m_keysEnabled = false; }},
+                  engine::Immediately);
+    bus.Subscribe(Topics::UIEnablePlayerMove, {this, [this] { m_inputEnabled = true; }}, engine::Immediately);
+    bus.Subscribe(Topics::OnStartNavi, {this, [this] { m_isNavigating = true; }}, engine::Immediately);
+    bus.Subscribe(Topics::UIDisablePlayerMove, {this, &Self::OnUIDisablePlayerMove}, engine::Immediately);
+    bus.Subscribe(Topics::OnStopNavi, {this, &Self::OnStopNavi}, engine::Immediately);
+    bus.Subscribe(Topics::PlayerJump, {this, &Self::Jump}, engine::Immediately);
+    bus.Subscribe(Topics::ControlPlayerCollider, {this, &Self::OnControlPlayerCollider}, engine::Immediately);
 }
 
+/// Turns jumping and falling on or off.
 void PlayerJoystickController::OnControlPlayerCollider(bool isEnabled) {
     m_canFall = isEnabled;
     // The player may be in another space now, where this position means nothing.
@@ -73,9 +75,10 @@ void PlayerJoystickController::OnStopNavi() {
 // ---- Each frame
 
 void PlayerJoystickController::OnFrame() {
-    AdoptExternalRotation();
+    AcceptTurnByOtherCode();
     if (opSet.contains(Operation::ZOOM)) Zoom();
     if (!CanMove()) {
+        // Report the end of the walk, if there was one.
         CheckPlayerSwitchStop();
         return;
     }
@@ -86,6 +89,7 @@ void PlayerJoystickController::OnFrame() {
         if (JumpKeyWentDown()) Jump();
         Fall();
     }
+    // Turn also while the player stands, until they face the direction of their last walk.
     RefreshRot();
 }
 
@@ -98,13 +102,14 @@ bool PlayerJoystickController::JumpKeyWentDown() {
     return !hasHeadset && !engine::ui::EventSystem::IsTyping();
 }
 
+/// Returns whether the player has an avatar and is allowed to walk.
 bool PlayerJoystickController::CanMove() {
     return isWalkingAllowed && opSet.contains(Operation::MOVE) && NetAvatar();
 }
 
 /// Accepts a turn of the rig by other code, for example on arrival in a space or on a vehicle. Otherwise
 /// RefreshRot() would turn the rig back.
-void PlayerJoystickController::AdoptExternalRotation() {
+void PlayerJoystickController::AcceptTurnByOtherCode() {
     const Vector3 forward = Transform().Forward();
     const bool wasTurned = forward != m_lastForward;
     if (wasTurned) m_wantedForward = m_lastForward = forward;
@@ -124,22 +129,21 @@ Vector2 PlayerJoystickController::ReadInput() const {
     return push;
 }
 
-/// Sets m_wantedForward to the direction of the joystick and the keys. Returns false if neither is pushed
-/// far enough to walk.
+/// Sets `m_wantedForward` to the direction in which the joystick or the keys are pushed, as seen by the
+/// user. Returns false if neither is pushed far enough to walk.
 bool PlayerJoystickController::ApplyInput() {
-    const engine::Transform* camera = ViewTransform();
-    if (!camera) return false;
+    const engine::Transform* view = ViewTransform();
+    if (!view) return false;
 
     const Vector2 push = ReadInput();
     const bool isInDeadZone = std::max(std::abs(push.x), std::abs(push.y)) < moveJoystickLimit;
     if (isInDeadZone || !playerTrans()) {
-        CheckPlayerSwitchStop();
+        CheckPlayerSwitchStop();  // reports the end of the walk, if there was one
         return false;
     }
-    // Remember the walk, so that CheckPlayerSwitchStop() reports its end.
     m_walkedLastFrame = true;
 
-    const Vector3 direction = camera->Rotation() * Vector3{push.x, 0, push.y}.Normalised();
+    const Vector3 direction = view->Rotation() * Vector3{push.x, 0, push.y}.Normalised();
     m_wantedForward = direction.Horizontal().Normalised();
     const bool isLargeTurn = Dot(Transform().Forward(), m_wantedForward) <= LargeTurnCosine;
     m_turnRate = isLargeTurn ? rotLerpSpeedMax : rotLerpSpeedMin;
@@ -152,31 +156,37 @@ void PlayerJoystickController::CheckPlayerSwitchStop() {
     engine::MessageBus::Get().Post(Topics::UserJoyStickStop);
 }
 
+/// Turns the rig smoothly towards `m_wantedForward`.
 void PlayerJoystickController::RefreshRot() {
     if (!playerTrans() || !m_canTurn) return;
     const Vector3 forward = Transform().Forward();
     const bool facesTarget = Dot(forward, m_wantedForward) >= SmallestTurnCosine;
     if (facesTarget) return;
-    // `m_wantedForward` is zero if the camera looked straight down. Don't turn then.
+    // If the camera looked straight down while the user walked forward, `m_wantedForward` is zero. The player
+    // then has no direction to which they could turn.
     if (m_wantedForward == Vector3()) return;
 
+    // The camera is a child of the rig, but mustn't turn with it.
     const KeepChildTransform keepCamera(ViewTransform());
     const Quaternion current = Quaternion::LookRotation(forward);
     const Quaternion target = Quaternion::LookRotation(m_wantedForward);
     const Quaternion next = Slerp(current, target, m_turnRate * engine::FrameTime());
     Transform().SetForward(next * Vector3::Forward());
+    // Otherwise AcceptTurnByOtherCode() would take this for a turn by other code.
     m_lastForward = Transform().Forward();
 }
 
+/// Moves the third-person camera closer to the player or further away when the user turns the mouse wheel.
 void PlayerJoystickController::Zoom() {
     const auto camera = Camera();
     if (!camera || !camera->thirdCamera) return;
-    const float wheel = Input::Get().Axis("Mouse ScrollWheel");
-    if (wheel == 0) return;
+    const float wheelTurn = Input::Get().Axis("Mouse ScrollWheel");
+    if (wheelTurn == 0) return;
 
     const float current = camera->Distance();
-    const float wanted = std::clamp(current + wheel * PixelScalingFactor, minDistance, maxDistance);
-    // Don't zoom out while the camera is close to the ground.
+    const float metresFurther = wheelTurn * PixelScalingFactor;  // negative to zoom in
+    const float wanted = std::clamp(current + metresFurther, minDistance, maxDistance);
+    // Don't zoom out while the camera is low: it looks up at the player, so it would move into the ground.
     const bool isCameraLow = camera->thirdCamera->Transform().LocalPosition().y < thirdCamMinHeight;
     const bool zoomsIn = wanted <= current;
     if (!isCameraLow || zoomsIn) camera->SetDistance(wanted);
@@ -202,13 +212,15 @@ engine::Maybe<PlayerThirdCamera> PlayerJoystickController::Camera() {
     return m_camera.Get();
 }
 
-engine::Transform* PlayerJoystickController::CameraTransform() {
+engine::Transform* PlayerJoystickController::ThirdCameraTransform() {
     const auto camera = Camera();
     return camera && camera->thirdCamera ? &camera->thirdCamera->Transform() : nullptr;
 }
 
+/// Returns the transform from which the user sees the world, to which the joystick and the keys are relative.
+/// Returns null if there is none: these inputs don't move users with a headset.
 engine::Transform* PlayerJoystickController::ViewTransform() {
-    engine::Transform* camera = CameraTransform();
+    engine::Transform* camera = ThirdCameraTransform();
     if (camera) return camera;
 
     // If the client uses the headset profile without a headset, the keys still move the player, as seen from
@@ -222,33 +234,37 @@ engine::Transform* PlayerJoystickController::ViewTransform() {
 
 // ---- Permissions, and placing the rig
 
+/// Sets whether the user is allowed to walk (`moveState`) and to look around (`lookState`).
 void PlayerJoystickController::SetPlayerMoveAndRotateState(bool moveState, bool lookState) {
-    const auto allow = [this](Operation operation, bool isAllowed) {
+    const auto setAllowed = [this](Operation operation, bool isAllowed) {
         if (isAllowed)
             opSet.insert(operation);
         else
             opSet.erase(operation);
     };
-    allow(Operation::MOVE, moveState);
-    allow(Operation::LOOK, lookState);
+    setAllowed(Operation::MOVE, moveState);
+    setAllowed(Operation::LOOK, lookState);
+    // Report the end of a walk that is interrupted.
     if (!moveState) CheckPlayerSwitchStop();
 }
 
 void PlayerJoystickController::SetPlayerTransform(Vector3 position, const Quaternion& rotation) {
-    const KeepChildTransform keepCamera(CameraTransform());
+    const KeepChildTransform keepCamera(ThirdCameraTransform());
     Transform().SetPositionAndRotation(position, rotation);
+    // Otherwise RefreshRot() would turn the player back.
     m_wantedForward = m_lastForward = rotation * Vector3::Forward();
 }
 
 void PlayerJoystickController::SetPlayerForward(Vector3 forward) {
-    const KeepChildTransform keepCamera(CameraTransform());
+    const KeepChildTransform keepCamera(ThirdCameraTransform());
     Transform().SetForward(forward);
+    // Otherwise RefreshRot() would turn the player back.
     m_wantedForward = forward;
     m_lastForward = Transform().Forward();
 }
 
 void PlayerJoystickController::KeepCameraTransform(const std::function<void()>& action) {
-    const KeepChildTransform keepCamera(CameraTransform());
+    const KeepChildTransform keepCamera(ThirdCameraTransform());
     if (action) action();
 }
 

@@ -140,24 +140,20 @@ public:
 
 private:
     engine::Maybe<PlayerThirdCamera> Camera();
-    engine::Transform* CameraTransform();
-    /// Returns the transform from which the user sees the world: the third-person camera, or the rig's head
-    /// if the client uses the headset profile without a headset. Null if there is neither.
+    engine::Transform* ThirdCameraTransform();
     engine::Transform* ViewTransform();
-    void AdoptExternalRotation();
+    void AcceptTurnByOtherCode();
     engine::Vector2 ReadInput() const;
     static bool JumpKeyWentDown();
-    /// Returns whether the player has an avatar and is allowed to walk.
     bool CanMove();
     bool ApplyInput();
     void Zoom();
     void Move();
-    float StepOrFall(float ground, float height);
-    float StepInJumpMode(float ground, float height);
+    float StepOrFall(float groundHeight, float feetHeight);
+    float StepInJumpMode(float groundHeight, float feetHeight);
     void Fall(float seconds);
     void MoveInAir(engine::Transform& feet, const std::optional<engine::Vector3>& ground, float seconds);
     void Land(engine::Transform& feet, engine::Vector3 ground);
-    /// Returns whether there is a ceiling that the player's head would hit when rising by `rise` metres.
     bool IsBelowCeiling(engine::Vector3 position, float rise) const;
     bool ReturnToGround(engine::Transform& feet);
 

@@ -13,7 +13,7 @@ using APPFramework::Utility::App;
 
 void PlayerSetting::OnStarted() {
     Owner().SurviveSceneLoads();
-    inputMode(/*needHand=*/false);
+    inputMode(/*needHand=*/false);  // ignores its argument
 
     if (App::IsVR()) {
         const auto onHandChange = [](const std::string& /*name*/, Teleport::GazeType /*hand*/) {
@@ -32,8 +32,6 @@ void PlayerSetting::OnStarted() {
         module->SetEnabled(module == standard);
 }
 
-/// Chooses the input mode for this device. With a headset, the mode also depends on whether a hand controller
-/// is connected.
 void PlayerSetting::inputMode(bool /*needHand*/) {
     using Mode = InputManager::Mode;
     const auto manager = InputManager::Instance();
@@ -43,7 +41,7 @@ void PlayerSetting::inputMode(bool /*needHand*/) {
     else if (hasHand)
         manager->SetCurMode(Mode::Hand);
     else
-        manager->SetCurMode(Mode::ReticleCountDown);
+        manager->SetCurMode(Mode::ReticleCountDown);  // looking at an object for a while presses it
 }
 
 void PlayerSetting::SetPosition(engine::Vector3 value) { Player::Instance()->Transform().SetPosition(value); }

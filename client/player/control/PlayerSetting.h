@@ -13,8 +13,9 @@ namespace Telvo::Zuzi::QEL::MetaCore {
 /// Created when first used; survives scene loads.
 class PlayerSetting : public VR::Singleton2<PlayerSetting> {
 public:
-    /// Chooses the input mode for this device. `needHand` is ignored: loading screens pass true, but also
-    /// work without hands.
+    /// Chooses the input mode for this device. With a headset, the mode also depends on whether a hand
+    /// controller is connected. `needHand` is ignored: loading screens pass true, but also work without
+    /// hands.
     static void inputMode(bool needHand);
     void SetPosition(engine::Vector3 value);
     /// Sets the rig's rotation as Euler angles in degrees.

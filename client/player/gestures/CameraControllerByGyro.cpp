@@ -13,7 +13,7 @@ void CameraControllerByGyro::OnStarted() {
     engine::Gyroscope& gyroscope = Input::Get().gyroscope;
     if (!gyroscope.present) return engine::LogError("The gyroscope isn't available");
     gyroscope.enabled = true;
-    gyroscope.interval = 0.05f;
+    gyroscope.interval = 0.05f;  // seconds between two measurements
 }
 
 void CameraControllerByGyro::OnFrame() {
@@ -28,5 +28,6 @@ void CameraControllerByGyro::OnFrame() {
 
 Quaternion CameraControllerByGyro::ConvertRotation(const Quaternion& attitude) {
     constexpr Quaternion HalfTurn{0, 1, 0, 0}, Upright{0.7071068f, 0, 0, 0.7071068f};
+    // Mirror the z axis, then turn by 90 degrees about the x axis and by 180 degrees about the y axis.
     return HalfTurn * Upright * Quaternion{-attitude.x, -attitude.y, attitude.z, attitude.w};
 }

@@ -25,14 +25,15 @@ Skim SkimDirectionOf(Vector2 stroke) {
 TouchPadEvent::TouchPadEvent() = default;
 TouchPadEvent::~TouchPadEvent() = default;
 
+/// Creates a listener for the touchpad of each hand.
 void TouchPadEvent::OnStarted() {
-    const auto listen = [this](std::unique_ptr<TouchPadListener>& listener, GazeType hand) {
+    const auto listenTo = [this](GazeType hand, std::unique_ptr<TouchPadListener>& listener) {
         if (!listener) listener = std::make_unique<TouchPadListener>();
         listener->EventReceiver = this;
         listener->HandListenFlag = hand;
     };
-    listen(left, GazeType::LeftHand);
-    listen(right, GazeType::RightHand);
+    listenTo(GazeType::LeftHand, left);
+    listenTo(GazeType::RightHand, right);
 }
 
 void TouchPadEvent::OnFrame() {
@@ -61,7 +62,7 @@ void TouchPadListener::Update() {
     const bool wasTouched = m_isTouched;
     if (wasTouched) {
         m_duration += engine::FrameTime();
-        CheckSkimTimeOut();
+        CheckSkimTimeOut();  // reports a touch that lasts too long for a skim
     }
     if (!isTouchedNow) {
         if (wasTouched) {
@@ -78,8 +79,8 @@ void TouchPadListener::Update() {
     m_lastPosition = position;
 }
 
-/// Switches to the hand in `HandListenFlag`. If this isn't a hand or None, restores the flag and returns
-/// false.
+/// Switches to the touchpad of the hand in `HandListenFlag`, which other code can change. If the flag is
+/// neither a hand nor None, restores it and returns false.
 bool TouchPadListener::UpdateTouchListen() {
     const bool isValid = HandListenFlag == GazeType::None || HandListenFlag == GazeType::LeftHand ||
                          HandListenFlag == GazeType::RightHand;
@@ -89,7 +90,7 @@ bool TouchPadListener::UpdateTouchListen() {
     }
     if (HandListenFlag == m_hand) return true;
 
-    HandTouchEnd();
+    HandTouchEnd();  // on the former hand's touchpad
     m_hand = HandListenFlag;
     if (m_hand == GazeType::LeftHand) m_axes = VR::AxisEnums::TouchpadLeft;
     if (m_hand == GazeType::RightHand) m_axes = VR::AxisEnums::TouchpadRight;
@@ -120,6 +121,7 @@ void TouchPadListener::HandTouchUpdate(Vector2 position) {
     if (position != m_lastPosition) ReportTouch(State::UPDATE, position - m_startPosition);
 }
 
+/// Ends the touch, if there is one.
 void TouchPadListener::HandTouchEnd() {
     if (!m_isTouched) return;
     m_isTouched = false;

@@ -19,9 +19,8 @@ public:
 
     enum class InteractiveState : int32_t { START, UPDATE, END, SKIM };
     BOOST_DESCRIBE_NESTED_ENUM(InteractiveState, START, UPDATE, END, SKIM)
-    /// Direction in which a skim, a quick stroke on the touchpad, turns pages. It is opposite to the finger's
-    /// movement: a stroke to the left means RIGHT. TIMEOUT is reported in every frame of a touch that lasts
-    /// too long for a skim.
+    /// Direction in which a skim turns pages. It is opposite to the finger's movement: a stroke to the left
+    /// means RIGHT. TIMEOUT is reported in every frame of a touch that lasts too long for a skim.
     enum class SkimDirection : int32_t { NONE, LEFT, RIGHT, UP, DOWN, TIMEOUT };
     BOOST_DESCRIBE_NESTED_ENUM(SkimDirection, NONE, LEFT, RIGHT, UP, DOWN, TIMEOUT)
 
@@ -54,15 +53,15 @@ public:
     using GazeType = Teleport::GazeType;
     using Vector2 = engine::Vector2;
 
-    /// Distances that the finger must move for a drag and for a skim, which is a quick stroke. 1 is half the
-    /// size of the touchpad.
+    /// Distances that the finger must move for a drag and for a skim. 1 is half the size of the touchpad.
     float TouchMoveThreshold = 0.05f, TouchSkimDistanceThreshold = 0.4f;
-    /// Longest duration of a skim (a quick stroke), in seconds.
+    /// Longest duration of a skim, in seconds.
     float TouchSkimTimeLimit = 0.5f;
     /// The hand whose touchpad is read. Can be changed at any time.
     GazeType HandListenFlag = GazeType::None;
     TouchPadEvent* EventReceiver = nullptr;
 
+    /// Reads the touchpad, and reports drags and skims. Call this in each frame.
     void Update();
     bool IsTouched() const { return m_isTouched; }
     bool TouchMove() const { return m_isDragging; }

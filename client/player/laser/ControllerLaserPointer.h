@@ -23,9 +23,10 @@ public:
     engine::Maybe<LaserDraggable> CurHitLaserDraggable();
     void OnLaserHoldStart(LaserDraggable& object);
     void OnLaserHoldEnd(LaserDraggable& object);
-    /// Makes the beam end at an object, even if the laser doesn't point there, and locks the laser to it. To
-    /// undo both, pass null and then call UnLock().
+    /// Bends the beam to an object to which the laser needn't point, and locks the laser to it. To undo both,
+    /// pass null and then call UnLock().
     void DrawObj(LaserDraggable* object);
+    /// Does the same, as if the laser had hit the object at `hit`.
     void DrawObj(LaserDraggable* object, const engine::RayHit& hit);
 
     /// Stores only the distance of the hit. OnFrame() places the mark at the end of the beam.
@@ -40,11 +41,8 @@ public:
                          (m_stickPointCount, m_curveCoefficient, m_maxAngle), (), ())
 
 private:
-    /// Calculates the control points of the beam's curve, and places the mark at its end.
     void UpdateCtrlPoints();
-    /// Returns where the beam ends, in the laser's local space.
     engine::Vector3 BeamEnd();
-    /// Returns the control point that bends the beam towards `end`, both in the laser's local space.
     engine::Vector3 BendPoint(engine::Vector3 end) const;
 
     /// `m_draggedObject`: the object that the laser drags. `m_lastHitDraggable`: the LaserDraggable of

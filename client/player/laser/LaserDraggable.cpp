@@ -26,6 +26,8 @@ void LaserDraggable::OnDisabled() {
     if (m_usePhysics && m_destroyRigidbodyWhenDisable) {
         if (const auto body = GetComponent<engine::Rigidbody>()) body->Remove();
     }
+    // This doesn't end a drag: only the laser does, by OnEndDrag(). It only makes those mesh colliders convex
+    // that were added during the drag.
     SetDragged(m_isDragged);
 }
 
@@ -33,7 +35,7 @@ void LaserDraggable::SetDragged(bool dragged) {
     m_isDragged = dragged;
     if (!m_usePhysics) return;
 
-    // Make mesh colliders convex during the drag (see `m_collidersMadeConvex`).
+    // Make mesh colliders convex during the drag, since SlideAlong() can only sweep convex shapes.
     if (dragged) {
         for (engine::MeshCollider* collider : Owner().GetComponentsBelow<engine::MeshCollider>()) {
             if (collider->Convex()) continue;
@@ -55,62 +57,68 @@ void LaserDraggable::SetDragged(bool dragged) {
 
 void LaserDraggable::OnBeginDrag(GazeType type) {
     Teleport::OnBeginDrag(type);
+    // Only one laser at a time can drag the object.
     const bool isAlreadyDragged = m_isDragged && m_laser;
     if (isAlreadyDragged) return;
     m_laser = VR::LaserPointerProvider::GetLaserPointer(type);
     if (!m_laser) return;
 
-    // Store where the object and the grabbed point are relative to the laser.
+    // Store where the object, the grabbed point and the laser are relative to each other.
     const engine::Transform& laser = m_laser->Transform();
     const engine::Transform& own = Transform();
-    m_grabbedPointGoal = m_laser->pointerData.currentHit.worldPosition;
+    const Vector3 grabbedPoint = m_laser->pointerData.currentHit.worldPosition;
     m_positionAtLaser = laser.PointToLocal(own.Position());
     m_rotationAtLaser = laser.Rotation().Inverse() * own.Rotation();
-    m_grabbedPointAtLaser = laser.PointToLocal(m_grabbedPointGoal);
+    m_grabbedPointAtLaser = laser.PointToLocal(grabbedPoint);
     m_lastLaserPosition = laser.Position();
     m_lastLaserDirection = laser.Forward();
-
-    SetDragged(true);
-    m_grabbedPointOnObject = own.PointToLocal(m_grabbedPointGoal);
+    m_grabbedPointOnObject = own.PointToLocal(grabbedPoint);
     m_lastLaserToObject = own.Position() - laser.Position();
+
+    m_grabbedPointGoal = grabbedPoint;  // the laser doesn't pull the object anywhere yet
+    SetDragged(true);
 
     // The beam of a hand's laser bends towards the object.
     const auto beam = dynamic_cast<ControllerLaserPointer*>(m_laser.Get());
-    if (beam && beam->EnableRay()) beam->OnLaserHoldStart(*this);
-    OnDragStart.Raise(*this, type, TargetPosition());
+    const bool isBeamOn = beam && beam->EnableRay();
+    if (isBeamOn) beam->OnLaserHoldStart(*this);
+    OnDragStart.Raise(*this, type, GoalPosition());
 }
 
+/// Updates the position to which the laser pulls the object. OnFrame() moves the object there.
 void LaserDraggable::OnDrag(GazeType type) {
     Teleport::OnDrag(type);
     if (!IsDraggedBy(type)) return;
-    UpdateHitPosition();
-    OnDragUpdate.Raise(*this, type, TargetPosition(), m_laser->Transform().Rotation() * m_rotationAtLaser);
+    UpdateDragGoal();
+    // The rotation that the object would have if it turned with the laser.
+    const Quaternion rotation = m_laser->Transform().Rotation() * m_rotationAtLaser;
+    OnDragUpdate.Raise(*this, type, GoalPosition(), rotation);
 }
 
 void LaserDraggable::OnEndDrag(GazeType type) {
     Teleport::OnEndDrag(type);
     if (!IsDraggedBy(type)) return;
-    UpdateHitPosition();
+    UpdateDragGoal();
     SetDragged(false);
     const auto beam = dynamic_cast<ControllerLaserPointer*>(m_laser.Get());
     if (beam) beam->OnLaserHoldEnd(*this);
-    OnDragEnd.Raise(*this, type, TargetPosition());
+    OnDragEnd.Raise(*this, type, GoalPosition());
     m_laser = nullptr;
 }
 
 bool LaserDraggable::IsDraggedBy(GazeType type) const { return m_laser && m_laser->gazeType == type; }
 
-Vector3 LaserDraggable::TargetPosition() const {
-    return m_laser->Transform().PointToWorld(m_positionAtLaser);
-}
+/// Returns the position to which the laser pulls the object.
+Vector3 LaserDraggable::GoalPosition() const { return m_laser->Transform().PointToWorld(m_positionAtLaser); }
 
-void LaserDraggable::UpdateHitPosition() {
+/// Updates where the laser pulls the object, after the laser has moved.
+void LaserDraggable::UpdateDragGoal() {
     PushAlongRay();
     m_grabbedPointGoal = m_laser->Transform().PointToWorld(m_grabbedPointAtLaser);
 }
 
-/// Makes the object move along the ray `ZDragScale` times as far as the hand. The object's position is stored
-/// relative to the laser, so it already follows the hand. This function adds the rest of the way.
+/// If the hand moves along the ray, moves the object `ZDragScale` times as far. The object already moves once
+/// as far, since its position is stored relative to the laser. This function adds the rest.
 void LaserDraggable::PushAlongRay() {
     const engine::Transform& laser = m_laser->Transform();
     const Vector3 handMove = laser.Position() - m_lastLaserPosition;
@@ -120,8 +128,9 @@ void LaserDraggable::PushAlongRay() {
     m_lastLaserDirection = laser.Forward();
     if (direction == Vector3()) return;
 
-    // Convert the way along the ray to the laser's local space, in which both positions are stored.
+    // How far the hand has moved along the ray, in metres, since `direction` is about a metre long.
     const float moveAlongRay = Dot(handMove, direction) / direction.SquaredLength();
+    // Convert the rest of the way to the laser's local space, in which both positions are stored.
     const float push = (ZDragScale - 1) * moveAlongRay / laser.WorldScale().z;
     m_grabbedPointAtLaser.z += push;
     m_positionAtLaser.z += push;
@@ -136,6 +145,8 @@ void LaserDraggable::PushAlongRay() {
 
 // ---- Following the laser
 
+/// Moves `m_targetTransform`, by default this object's own transform, after the laser. Doesn't move it faster
+/// than `m_followSpeed`, nor through obstacles.
 void LaserDraggable::OnFrame() {
     if (!m_isDragged || !m_laser) return;
     // The laser pulls the grabbed point of the object to `m_grabbedPointGoal`.
@@ -162,6 +173,8 @@ void LaserDraggable::OnFrame() {
     m_targetTransform->SetPosition(m_targetTransform->Position() + move);
 }
 
+/// Turns `m_targetTransform`, by default this object's own transform, by the angle by which the hand has
+/// moved around the object since the last call.
 void LaserDraggable::TurnWithHand() {
     const Vector3 laserToObject = Transform().Position() - m_laser->Transform().Position();
     Vector3 from = m_lastLaserToObject;
@@ -175,13 +188,15 @@ void LaserDraggable::TurnWithHand() {
     m_lastLaserToObject = laserToObject;
 }
 
+/// Returns `move`, diverted so that the object slides along obstacles. Returns std::nullopt if they block the
+/// move completely, or if `MostSweeps` attempts find no free way.
 std::optional<Vector3> LaserDraggable::SlideAlong(Vector3 move) const {
     const auto body = GetComponent<engine::Rigidbody>();
     if (!body) return move;
 
-    /// Additional length of a sweep in metres, so that it also hits obstacles that the object touches.
+    // Additional length of a sweep in metres, so that it also hits obstacles that the object touches.
     constexpr float Skin = 0.001f;
-    constexpr float ShortestMove = 1e-5f;
+    constexpr float ShortestMove = 1e-5f, LongDepth = 0.01f;  // metres
     constexpr int MostSweeps = 10;
     for (int i = 0; i < MostSweeps; ++i) {
         const float length = move.Length();
@@ -189,11 +204,11 @@ std::optional<Vector3> LaserDraggable::SlideAlong(Vector3 move) const {
         const auto hits = engine::physics::Sweep(*body, move / length, length + Skin, m_collideLayerMask);
         if (hits.empty()) return move;
 
-        // Take back the part of the move that leads into the obstacle, or half of it if that part is long.
-        // The next sweep checks the new move.
+        // Take back `depth`, the part of the move that leads into the obstacle. If it's long, take back only
+        // half, so that the object can still come closer to the obstacle. The next sweep checks the new move.
         const Vector3 normal = hits.front().normal;
         float depth = -Dot(move, normal);
-        if (depth >= 0.01f) depth /= 2;
+        if (depth >= LongDepth) depth /= 2;
         move += normal * depth;
     }
     return std::nullopt;

@@ -34,6 +34,7 @@ public:
     DragEvent OnDragStart, OnDragEnd;
     DragEventEx OnDragUpdate;
 
+    /// Marks the object as dragged or not. With `m_usePhysics`, also prepares its colliders.
     void SetDragged(bool dragged);
 
     void OnBeginDrag(GazeType type) override;
@@ -52,15 +53,11 @@ public:
 
 private:
     bool IsDraggedBy(GazeType type) const;
-    /// Updates `m_grabbedPointGoal` after the laser has moved.
-    void UpdateHitPosition();
+    void UpdateDragGoal();
     void PushAlongRay();
-    /// Turns the object by the angle by which the hand has moved around it since the last call.
     void TurnWithHand();
-    /// Returns `move`, diverted so that the object slides along obstacles. Returns std::nullopt if they block
-    /// the move completely.
     std::optional<engine::Vector3> SlideAlong(engine::Vector3 move) const;
-    engine::Vector3 TargetPosition() const;
+    engine::Vector3 GoalPosition() const;
 
     bool m_isDragged = false;
     engine::Ref<VR::LaserPointer> m_laser;

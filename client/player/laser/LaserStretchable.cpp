@@ -27,6 +27,7 @@ engine::Vector3 HeldPoint(const LaserHoldInfo& hold) {
 
 }  // namespace
 
+/// Lets the laser `type` hold the object. Two lasers can resize it.
 void LaserStretchable::OnTriggerDown(GazeType type) {
     Teleport::OnTriggerDown(type);
     VR::LaserPointer* laser = LaserOf(type);
@@ -43,8 +44,9 @@ void LaserStretchable::OnTriggerUp(GazeType type) {
     Teleport::OnTriggerUp(type);
     const auto held = std::find(HoldingLasers.begin(), HoldingLasers.end(), LaserOf(type).Get());
     if (held == HoldingLasers.end()) return;
-    // Only the first two lasers resize the object.
-    const bool wasStretching = CanStrech() && held - HoldingLasers.begin() < 2;
+    // If several lasers hold the object, the first two resize it.
+    const bool isAmongFirstTwo = held - HoldingLasers.begin() < 2;
+    const bool wasStretching = CanStrech() && isAmongFirstTwo;
     HoldingLasers.erase(held);
     if (!wasStretching) return;
 
@@ -60,6 +62,7 @@ void LaserStretchable::OnDisabled() {
 
 void LaserStretchable::StartStretch() { m_stretch = StartTask(HandStretch()); }
 
+/// Resizes the object while the two lasers move apart or together. Ends only when StopStretch() stops it.
 engine::Task<> LaserStretchable::HandStretch() {
     const LaserHoldInfo first = HoldBy(*HoldingLasers[0]);
     const LaserHoldInfo second = HoldBy(*HoldingLasers[1]);
@@ -67,7 +70,6 @@ engine::Task<> LaserStretchable::HandStretch() {
         return std::max(engine::Distance(HeldPoint(first), HeldPoint(second)), minStretchDistance);
     };
 
-    // Resize the object in each frame, until StopStretch() ends this task.
     float lastDistance = measureDistance();
     while (true) {
         co_await engine::NextFrame();

@@ -30,7 +30,6 @@ public:
 private:
     void StartStretch();
     void StopStretch() { m_stretch.Stop(); }
-    /// Scales the object in each frame, until the task is stopped.
     engine::Task<> HandStretch();
 
     engine::TaskHandle m_stretch;

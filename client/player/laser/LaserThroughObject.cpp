@@ -11,9 +11,11 @@ bool LaserThroughObject::isObjCanBeHittedThroughThis(const engine::SceneObject* 
 
 void LaserThroughObject::OnDestroyed() { LaserThroughObjectDictionary::RemoveFromDictionary(*this); }
 
+/// Returns the LaserThroughObject of an object, or null if it has none. Caches both answers.
 engine::Maybe<LaserThroughObject> LaserThroughObjectDictionary::GetLaserThroughObject(
     engine::SceneObject* host) {
     if (!host) return nullptr;
+    // If the entry's own `host` is null, the entry was for a destroyed object that had the same address.
     const auto known = m_entries.find(host);
     const bool isCached = known != m_entries.end() && known->second.host;
     if (isCached) return known->second.component.Get();

@@ -28,81 +28,87 @@ void Reticle::OnStarted() { engine::ShaderGlobals().SetColour("_ReticleColor", m
 
 void Reticle::ResetReticle() { SetShape({mReticleOutRingRadius, HiddenRadius, mEdgeMax, mEdgeRange}); }
 
+/// Shows the inner dot if the user looks at something that can be pressed. ResetReticle() hides it again.
 void Reticle::SetReticle(bool interactive) {
     if (interactive) SetShape({mReticleOutRingRadius, mReticleInnerRingRadius, mEdgeMax, mEdgeRange});
 }
 
 // ---- ReticleCountDown
 
-void ReticleCountDown::Ring::Approach(float smoothTime, float dt) {
+void ReticleCountDown::Ring::MoveTowardsTarget(float smoothTime, float dt) {
     current = Smoothing::SpringSmooth(current, target, speed, smoothTime, dt);
 }
 
+/// Animates the rings that open when the user looks at something that can be pressed. AutoClickTimer()
+/// animates the outer ring.
 void ReticleCountDown::OnFrame() {
-    constexpr float SmoothTime = 0.1f;
-    m_inner.Approach(SmoothTime, engine::FrameTime());
-    m_background.Approach(SmoothTime, engine::FrameTime());
+    constexpr float SmoothTime = 0.1f;  // seconds
+    m_innerRing.MoveTowardsTarget(SmoothTime, engine::FrameTime());
+    m_background.MoveTowardsTarget(SmoothTime, engine::FrameTime());
     Draw();
 }
 
 void ReticleCountDown::Draw() const {
-    const float outerRadius = m_showsOuterRing ? m_outer.current : HiddenRadius;
-    SetShape({m_background.current, m_opacity, m_inner.current, outerRadius});
+    const float outerRadius = m_showsOuterRing ? m_outerRing.current : HiddenRadius;
+    SetShape({m_background.current, m_opacity, m_innerRing.current, outerRadius});
 }
 
+/// Lets the rings open if the user looks at something that can be pressed, and close otherwise.
 void ReticleCountDown::SetReticle(bool interactive) {
-    for (Ring* ring : {&m_inner, &m_background}) ring->target = interactive ? ring->max : ring->min;
+    for (Ring* ring : {&m_innerRing, &m_background}) ring->target = interactive ? ring->max : ring->min;
 }
 
 void ReticleCountDown::ResetReticle() {
     m_showsOuterRing = false;
-    for (Ring* ring : {&m_inner, &m_outer, &m_background}) ring->Reset();
+    for (Ring* ring : {&m_innerRing, &m_outerRing, &m_background}) ring->Reset();
     Draw();
 }
 
 void ReticleCountDown::OnPointerEnter(SceneObject*, engine::Vector3, bool isInteractive) {
     SetReticle(isInteractive);
-    if (isInteractive) StartTimer();
+    if (isInteractive) StartCountdown();
     m_wasInteractive = isInteractive;
 }
 
+/// Starts or stops the countdown if the object has just begun or ceased to react to presses.
 void ReticleCountDown::OnPointerStay(SceneObject*, engine::Vector3, bool isInteractive) {
     SetReticle(isInteractive);
     const bool becameInteractive = isInteractive && !m_wasInteractive;
     const bool becamePassive = !isInteractive && m_wasInteractive;
-    if (becameInteractive) StartTimer();
+    if (becameInteractive) StartCountdown();
     if (becamePassive) {
-        m_timer.Stop();
+        m_countdown.Stop();
         ResetReticle();
     }
     m_wasInteractive = isInteractive;
 }
 
 void ReticleCountDown::OnPointerExit(SceneObject*) {
-    m_timer.Stop();
+    m_countdown.Stop();
     ResetReticle();
     m_wasInteractive = false;
 }
 
-void ReticleCountDown::StartTimer() {
-    m_timer.Stop();
-    m_timer = StartTask(AutoClickTimer(CountDown));
+void ReticleCountDown::StartCountdown() {
+    m_countdown.Stop();
+    m_countdown = StartTask(AutoClickTimer(CountDown));
 }
 
+/// Shows the countdown by an outer ring that grows, but doesn't click: VRBaseInputModule presses the object.
+/// Ends after `seconds`.
 engine::Task<> ReticleCountDown::AutoClickTimer(float seconds) {
-    // This only shows the countdown: an outer ring grows, slightly faster than the time runs out.
-    // VRBaseInputModule presses the object.
+    // Let the ring grow slightly faster than the time runs out.
     const float smoothTime = seconds - 0.2f;
     // The outer ring appears when the inner ring is this close to its largest radius.
     constexpr float RadiusTolerance = 0.04f;
-    m_outer.target = m_outer.max;
+    m_outerRing.target = m_outerRing.max;
     float elapsedShare = 0;
     while (elapsedShare <= 1) {
         elapsedShare += engine::FrameTime() / seconds;
-        m_outer.Approach(smoothTime, engine::FrameTime());
-        m_outer.current = std::min(m_outer.current, m_outer.target);
+        m_outerRing.MoveTowardsTarget(smoothTime, engine::FrameTime());
+        m_outerRing.current = std::min(m_outerRing.current, m_outerRing.target);
 
-        const bool isInnerRingOpen = m_inner.current >= m_inner.max - RadiusTolerance;
+        const bool isInnerRingOpen = m_innerRing.current >= m_innerRing.max - RadiusTolerance;
         if (isInnerRingOpen) m_showsOuterRing = true;
         co_await engine::NextFrame();
     }

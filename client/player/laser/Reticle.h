@@ -57,19 +57,19 @@ private:
         float min, max, current = min, target = min, speed = 0;
 
         void Reset() { current = target = min; }
-        void Approach(float smoothTime, float dt);
+        void MoveTowardsTarget(float smoothTime, float dt);
     };
 
     void SetReticle(bool interactive);
     void ResetReticle();
-    void StartTimer();
+    void StartCountdown();
     engine::Task<> AutoClickTimer(float seconds);
     void Draw() const;
 
-    Ring m_inner{0.18f, 0.3f}, m_outer{0.3f, 0.67f}, m_background{0.38f, 0.76f};
+    Ring m_innerRing{0.18f, 0.3f}, m_outerRing{0.3f, 0.67f}, m_background{0.38f, 0.76f};
     float m_opacity = 0.76f;
     bool m_showsOuterRing = false, m_wasInteractive = false;
-    engine::TaskHandle m_timer;
+    engine::TaskHandle m_countdown;
 };
 
 }  // namespace Telvo::VR

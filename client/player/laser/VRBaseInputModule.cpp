@@ -47,7 +47,7 @@ void VRBaseInputModule::OnDisabled() {
 }
 
 void VRBaseInputModule::Deactivate() {
-    // Copy the list, since event handlers may add and remove pointers.
+    // End all presses, drags and hovers. Copy the list, since event handlers may add and remove pointers.
     for (LaserPointer* pointer : std::vector(LaserPointerProvider::GetLaserPointers()))
         OnRemoveLaserPointer(*pointer);
 }
@@ -65,6 +65,7 @@ bool VRBaseInputModule::GetTriggerPressUp(GazeType type) const {
                                    : engine::Input::Get().KeyWentUp(engine::ui::KeyCode::Space);
 }
 
+/// Returns whether any pointer hits something.
 bool VRBaseInputModule::IsPointerOver(int /*pointer*/) const {
     return std::any_of(LaserPointerProvider::GetLaserPointers().begin(),
                        LaserPointerProvider::GetLaserPointers().end(),
@@ -79,32 +80,37 @@ void VRBaseInputModule::Process() {
     m_pointers.assign(pointers.begin(), pointers.end());
     for (const Ref<LaserPointer>& pointer : m_pointers) {
         if (!pointer || !pointer->ActiveAndEnabled()) continue;
-        m_source = pointer->gazeType;
+        // The events that this pointer causes contain its type.
+        m_gazeType = pointer->gazeType;
         Process(*pointer);
     }
     ProcessKeys();
 }
 
+/// Notifies the selected widget in every frame, so that it can handle keys.
 void VRBaseInputModule::ProcessKeys() {
     engine::ui::EventData data;
     const auto system = engine::ui::EventSystem::Current();
     if (system && system->Selected()) Send<engine::ui::UpdateSelectedHandler>(system->Selected(), data);
 }
 
+/// Finds out what a pointer hits in this frame, and sends the events that follow from this and from its
+/// trigger.
 void VRBaseInputModule::Process(LaserPointer& pointer) {
     const bool canCastRay = pointer.eventCamera && pointer.physicsRaycaster;
     if (pointer.gazeType == GazeType::None || !canCastRay) return;
 
     pointer.UpdateLaserTransform();
     PointerData& data = pointer.pointerData;
-    data.used = false;
+    data.used = false;  // set by handlers, to keep other code from acting on an event
     const Trigger trigger = ReadTrigger(pointer.gazeType);
     // A disabled ray hits nothing, so end its press and its hover.
-    if (!pointer.EnableRay()) {
+    const bool isRayEnabled = pointer.EnableRay();
+    if (!isRayEnabled) {
         OnRemoveLaserPointer(pointer);
         return;
     }
-    if (pointer.pointer) pointer.pointer->SetActive(pointer.ShowRay());
+    if (pointer.pointer) pointer.pointer->SetActive(pointer.ShowRay());  // the mark at the end of the ray
 
     CastRay(pointer);
     if (pointer.IsLocked()) {
@@ -112,8 +118,8 @@ void VRBaseInputModule::Process(LaserPointer& pointer) {
         return;
     }
 
-    // Store the hit of this frame. Until the end of this function, `preHitObject` is the one of the last
-    // frame.
+    // Store the hit of this frame. If there is none, CastRay() has left `curHitObject` null. Until the end of
+    // this function, `preHitObject` is the object that was hit in the last frame.
     if (data.currentHit.object) {
         pointer.curHit = data.currentHit;
         pointer.curHitObject = data.currentHit.object;
@@ -136,11 +142,12 @@ VRBaseInputModule::Trigger VRBaseInputModule::ReadTrigger(GazeType type) const {
             .wentUp = GetTriggerPressUp(type)};
 }
 
+/// Handles a locked pointer, which stays on its object wherever it points, and presses nothing.
 void VRBaseInputModule::StayOnLockedObject(LaserPointer& pointer) {
     // `preHitObject` is the object to which the pointer is locked.
     SceneObject* locked = pointer.preHitObject.Get();
     if (!locked) {
-        pointer.UpdatePointer(/*bHit=*/false);
+        pointer.UpdatePointer(/*bHit=*/false);  // places the mark at the end of the ray
         return;
     }
 
@@ -148,7 +155,7 @@ void VRBaseInputModule::StayOnLockedObject(LaserPointer& pointer) {
     const auto hit = std::find_if(results.begin(), results.end(),
                                   [&](const RaycastResult& result) { return result.object == locked; });
     const bool isHit = hit != results.end();
-    Vector3 position;
+    Vector3 position;  // stays zero if the pointer doesn't hit the object
     if (isHit) {
         pointer.curHit = *hit;
         pointer.curHitObject = hit->object;
@@ -158,23 +165,27 @@ void VRBaseInputModule::StayOnLockedObject(LaserPointer& pointer) {
     pointer.UpdatePointer(isHit);
 }
 
+/// Handles a pointer that hits the same object as in the last frame. A gaze without a trigger presses the
+/// object after a while. UpdatePress() then releases it, since no trigger is held.
 void VRBaseInputModule::StayOnObject(LaserPointer& pointer) {
     const RaycastResult& hit = pointer.pointerData.currentHit;
     SendStay(pointer, hit.object.Get(), hit.worldPosition);
 
-    const bool canPressByStaying = m_source == GazeType::ReticleCountDown && !pointer.reticleClicked;
+    const bool canPressByStaying = m_gazeType == GazeType::ReticleCountDown && !pointer.reticleClicked;
     if (canPressByStaying && UnscaledTime() - pointer.hoverTime > ReticleCountDownTime) {
         HandleTriggerDown(pointer);
         pointer.reticleClicked = true;
     }
 }
 
+/// Begins, continues or ends the pointer's press and drag.
 void VRBaseInputModule::UpdatePress(LaserPointer& pointer, const Trigger& trigger) {
     PointerData& data = pointer.pointerData;
 
     // The trigger may have been released at any time since the last frame. Assume the earliest time, so that
     // a click during a long frame isn't taken for a long press.
-    const bool wasReleased = trigger.wentDown || !trigger.isHeld;
+    const bool wasPulledAgain = trigger.wentDown;  // and therefore released before
+    const bool wasReleased = wasPulledAgain || !trigger.isHeld;
     if (wasReleased && !pointer.press.released)
         pointer.press.released = UnscaledTime() - engine::Application::Get().clock.UnscaledFrameTime();
 
@@ -189,23 +200,26 @@ void VRBaseInputModule::UpdatePress(LaserPointer& pointer, const Trigger& trigge
     // Also update the drag in the frame in which the trigger is released: if the drag is quick, that frame
     // can contain most of it.
     if (trigger.isHeld || trigger.wentUp) UpdateDrag(pointer);
-    // Report the release `CLICK_TIME` after the press at the earliest, even if the press was shorter.
+    // Wait at least `CLICK_TIME` after the press, so that the object stays pressed for this long.
     const bool isReleaseDue = !trigger.isHeld && UnscaledTime() - data.clickTime >= CLICK_TIME;
     if (isReleaseDue) HandleTriggerUp(pointer);
 }
 
 // ---- What a pointer hits
 
+/// Finds everything that the pointer hits. `pointerData.currentHit` is the nearest hit.
 void VRBaseInputModule::CastRay(LaserPointer& pointer) {
     pointer.curHitObject = nullptr;
     pointer.raycast_results.clear();
     pointer.pointerData.currentHit = {};
-    if (!pointer.raycastEnable) return;
+    if (!pointer.raycastEnable) return;  // a touch pointer while no finger is on the screen
 
     const bool hitsCanvasInFront = CastGraphics(pointer);
     if (!hitsCanvasInFront) CastPhysics(pointer);
 }
 
+/// Finds the widgets that the pointer hits. Returns true if one of them is on a canvas that is always drawn
+/// in front of the world. The pointer then can't hit objects in the world.
 bool VRBaseInputModule::CastGraphics(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
     // Highest priority of the canvases that were hit. It's 0 for canvases among the objects of the world, and
@@ -219,7 +233,7 @@ bool VRBaseInputModule::CastGraphics(LaserPointer& pointer) {
         if (priority < highestPriority) continue;
 
         const bool isOverlay = canvas->Mode() == engine::ui::CanvasMode::ScreenOverlay;
-        CastCanvas(pointer, *caster, isOverlay);
+        CastCanvas(pointer, *caster, isOverlay);  // fills `m_results`
         if (m_results.empty()) continue;
 
         // This canvas is in front of all that were hit before, so forget their hits.
@@ -238,24 +252,31 @@ bool VRBaseInputModule::CastGraphics(LaserPointer& pointer) {
 void VRBaseInputModule::CastCanvas(LaserPointer& pointer, engine::ui::GraphicRayCaster& caster,
                                    bool isOverlay) {
     PointerData& data = pointer.pointerData;
+    // On an overlay, the position on the screen is enough. In the world, the pointer's own camera looks along
+    // the ray, so the ray passes through the middle of its view.
     data.position = isOverlay ? pointer.LaserScreenPosition : pointer.ScreenCenterPosition;
     m_results.clear();
     caster.CastFrom(isOverlay ? nullptr : pointer.eventCamera.Get(), data, m_results);
 }
 
+/// Finds the objects in the world that the pointer hits.
 void VRBaseInputModule::CastPhysics(LaserPointer& pointer) {
     pointer.pointerData.position = pointer.ScreenCenterPosition;
     m_results.clear();
     pointer.physicsRaycaster->Cast(pointer.pointerData, m_results);
-    // Distances are measured from the camera's near plane. Convert them to distances from the camera itself.
+    // The distances are measured from the camera's near plane. Unless the derived class wants them like that
+    // (`orbix2018OrLater`), convert them to distances from the camera itself.
     if (!orbix2018OrLater) {
         for (RaycastResult& result : m_results) result.distance += pointer.eventCamera->nearPlane;
     }
-    // Prefer a canvas to an object at the same distance. Otherwise a rounding error could decide.
-    constexpr float Lead = 0.01f;  // metres
+    // An object must be this many metres closer than a canvas to be hit instead. Otherwise a rounding error
+    // could decide between an object and a canvas at the same distance.
+    constexpr float Lead = 0.01f;
     AddHits(pointer, Lead);
 }
 
+/// Adds the hits in `m_results` to the pointer's list. The first of them becomes the pointer's target if it's
+/// more than `lead` metres closer than the current target.
 void VRBaseInputModule::AddHits(LaserPointer& pointer, float lead) {
     PointerData& data = pointer.pointerData;
     pointer.raycast_results.insert(pointer.raycast_results.end(), m_results.begin(), m_results.end());
@@ -264,7 +285,6 @@ void VRBaseInputModule::AddHits(LaserPointer& pointer, float lead) {
         return static_cast<bool>(result.object);
     });
     if (first == m_results.end()) return;
-    // Keep the current target, unless the new hit is more than `lead` metres closer.
     const bool keepsTarget = data.currentHit.object && data.currentHit.distance <= first->distance + lead;
     if (keepsTarget) return;
     data.currentHit = *first;
@@ -274,42 +294,49 @@ void VRBaseInputModule::AddHits(LaserPointer& pointer, float lead) {
 // ---- Hovering
 
 void VRBaseInputModule::SendEnter(SceneObject& object, PointerData& pointer) {
-    ForEachInteractable(&object, [&](Teleport& interactable) { interactable.OnGazeEnter(m_source); });
+    ForEachInteractable(&object, [&](Teleport& interactable) { interactable.OnGazeEnter(m_gazeType); });
     if (SupportEventTrigger) InputModule::SendEnter(object, pointer);
 }
 
 void VRBaseInputModule::SendExit(SceneObject& object, PointerData& pointer) {
-    ForEachInteractable(&object, [&](Teleport& interactable) { interactable.OnGazeExit(m_source); });
+    ForEachInteractable(&object, [&](Teleport& interactable) { interactable.OnGazeExit(m_gazeType); });
     if (SupportEventTrigger) InputModule::SendExit(object, pointer);
 }
 
+/// Sends exit and enter events if the pointer has moved to another object.
 void VRBaseInputModule::UpdateHover(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
     SceneObject* target = data.currentHit.object.Get();
     const bool isSameObject = data.entered && data.entered == target;
-    // If the last object was destroyed, its parents in `hovered` have to be notified of the exit.
+    // If the last object was destroyed, its parents are still in `hovered`. Notify them of the exit.
     const bool isStillNothing = !data.entered && !target && data.hovered.empty();
     if (isSameObject || isStillNothing) return;
 
     SetHovered(data, target);
     SetInteractive(pointer, FindInteractive(data.entered.Get()));
     if (!data.entered) return;
+    // A gaze without a trigger presses this object `ReticleCountDownTime` seconds from now.
     pointer.hoverTime = UnscaledTime();
     pointer.reticleClicked = false;
 }
 
+/// Notifies the object under the pointer in every frame. If there is an object that would react to a press
+/// (`interactivePointer`), also notifies the mark at the end of the ray.
 void VRBaseInputModule::SendStay(LaserPointer& pointer, SceneObject* object, Vector3 position) {
-    ForEachInteractable(object, [&](Teleport& interactable) { interactable.OnGazeStay(m_source, position); });
+    ForEachInteractable(object,
+                        [&](Teleport& interactable) { interactable.OnGazeStay(m_gazeType, position); });
     if (!pointer.interactivePointer) return;
     pointer.CallPointerEvent(&PointerEvent::OnPointerStay, pointer.interactivePointer.Get(), position,
                              /*isInteractive=*/true);
 }
 
+/// Sets the object that would react to a press (`interactivePointer`). If it has changed, notifies the mark
+/// at the end of the ray.
 void VRBaseInputModule::SetInteractive(LaserPointer& pointer, SceneObject* object) {
     const Ref<SceneObject> former = pointer.interactivePointer;
     const Ref<SceneObject> current = object;
-    // This compares ids. So if the former object was destroyed, the mark at the end of the ray is still
-    // notified of the exit.
+    // A reference to a destroyed object differs from null here, so the mark is also notified of the exit if
+    // the former object was destroyed.
     if (former == current) return;
 
     pointer.interactivePointer = current;
@@ -329,11 +356,12 @@ SceneObject* LowerInHierarchy(SceneObject* first, SceneObject* second) {
 
 }  // namespace
 
-/// Returns the object that would react to a press: `object` or its nearest parent that has an interactable
-/// (Teleport) or a widget. Returns null if there is none.
+/// Returns the object that would react to a press: the nearest one, from `object` upwards, that has an
+/// interactable (Teleport) or a handler of clicks or drags. Returns null if there is none.
 SceneObject* VRBaseInputModule::FindInteractive(SceneObject* object) {
     SceneObject* found = object;
     while (found && !found->GetComponent<Teleport>()) found = found->Parent();
+    // No other object is nearer than `object` itself.
     if (found == object) return found;
 
     found = LowerInHierarchy(found, FindHandler<engine::ui::ClickHandler>(object));
@@ -343,6 +371,7 @@ SceneObject* VRBaseInputModule::FindInteractive(SceneObject* object) {
 
 // ---- Presses
 
+/// Begins a press on the pointer's target, if there is one.
 void VRBaseInputModule::HandleTriggerDown(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
     const Ref<SceneObject> target = data.currentHit.object;
@@ -365,16 +394,17 @@ void VRBaseInputModule::HandleTriggerDown(LaserPointer& pointer) {
     data.delta = {};
     data.dragging = false;
     data.clickCount = 1;
+    // Unlike a mouse, a laser begins to drag at once, whatever `useDragThreshold` says.
     UpdateDrag(pointer);
 }
 
-/// Notifies the target and the objects above it of the press, until one of them reacts. Returns this object,
-/// or else the nearest one that reacts to clicks.
+/// Notifies the target of the press, then its parents, up to the first object that has an interactable
+/// (Teleport) or handles the press. Returns this object, or else the nearest one that handles clicks.
 SceneObject* VRBaseInputModule::SendPress(LaserPointer& pointer, SceneObject* target) {
     Ref<SceneObject> pressed;
     for (Ref<SceneObject> object = target; object && !pressed; object = object->Parent()) {
         const bool hasInteractable = ForEachInteractable(
-            object.Get(), [&](Teleport& interactable) { interactable.OnTriggerDown(m_source); });
+            object.Get(), [&](Teleport& interactable) { interactable.OnTriggerDown(m_gazeType); });
         const bool handled =
             SupportEventTrigger && object && Send<engine::ui::DownHandler>(object.Get(), pointer.pointerData);
         if (hasInteractable || handled) pressed = object;
@@ -392,15 +422,17 @@ void VRBaseInputModule::SendRelease(LaserPointer& pointer) {
     if (!object || pointer.press.releaseSent) return;
     pointer.press.releaseSent = true;
 
-    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnTriggerUp(m_source); });
+    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnTriggerUp(m_gazeType); });
     if (SupportEventTrigger) Send<engine::ui::UpHandler>(object.Get(), pointer.pointerData);
     pointer.CallPointerEvent(&PointerEvent::OnPointerPressUp, object.Get());
 }
 
+/// Reports a click to the pressed object, and to the mark at the end of the ray.
 void VRBaseInputModule::SendClick(LaserPointer& pointer) {
     const Ref<SceneObject> object = pointer.pointerData.pressed;
     if (!object) return;
-    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnTriggerClick(m_source); });
+    ForEachInteractable(object.Get(),
+                        [&](Teleport& interactable) { interactable.OnTriggerClick(m_gazeType); });
     pointer.CallPointerEvent(&PointerEvent::OnPointerClick, object.Get());
     if (SupportEventTrigger) Send<engine::ui::ClickHandler>(object.Get(), pointer.pointerData);
 }
@@ -411,6 +443,8 @@ bool VRBaseInputModule::IsShortPress(const LaserPointer& pointer) {
     return releaseTime - pointer.pointerData.clickTime < LongestClick;
 }
 
+/// Ends the press with a click, or the drag with a drop. If a click ends a press that has also begun a drag,
+/// the drag ends in the next frame, in which UpdatePress() calls this function again.
 void VRBaseInputModule::HandleTriggerUp(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
     const bool isPressed = data.eligibleForClick || data.dragging;
@@ -419,8 +453,8 @@ void VRBaseInputModule::HandleTriggerUp(LaserPointer& pointer) {
     SendRelease(pointer);
 
     SceneObject* clickable = FindHandler<engine::ui::ClickHandler>(target.Get());
-    // In mouse mode, a click can take any time, but must end on the object on which it began. Otherwise every
-    // short press is a click.
+    // In mouse mode, a press is a click if it ends on the object on which it began, however long it takes.
+    // Otherwise, every short press is a click.
     const bool canBeClick = OrbixMouseMode ? clickable != nullptr : IsShortPress(pointer);
     if (data.eligibleForClick && canBeClick) {
         const bool endsOnPressedObject = data.pressed == clickable;
@@ -432,6 +466,7 @@ void VRBaseInputModule::HandleTriggerUp(LaserPointer& pointer) {
     ClearPress(pointer);
 }
 
+/// Forgets the press, but not the drag that it may have begun.
 void VRBaseInputModule::ClearPress(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
     data.pressed = data.rawPressed = Ref<SceneObject>();
@@ -440,6 +475,7 @@ void VRBaseInputModule::ClearPress(LaserPointer& pointer) {
     data.clickCount = 0;
 }
 
+/// Ends the pointer's press and drag without a click or a drop.
 void VRBaseInputModule::CancelPress(LaserPointer& pointer) {
     SendRelease(pointer);
     if (pointer.pointerData.dragging) EndDrag(pointer);
@@ -460,7 +496,7 @@ std::optional<engine::Vector2> PositionOnPressedObject(const LaserPointer& point
     return engine::ui::ScreenToLocal(*rectangle, data.position, data.PressCamera());
 }
 
-/// Stores how far the pointer has moved in the plane of this object since the last call.
+/// Sets the pointer's `delta`: how far it has moved in the plane of the pressed object since the last call.
 void MeasureDrag(LaserPointer& pointer) {
     const auto position = PositionOnPressedObject(pointer);
     if (!position) return;
@@ -470,6 +506,7 @@ void MeasureDrag(LaserPointer& pointer) {
 
 }  // namespace
 
+/// Begins or continues the drag, if the pressed object can be dragged.
 void VRBaseInputModule::UpdateDrag(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
     if (!data.dragged) return;
@@ -480,44 +517,48 @@ void VRBaseInputModule::UpdateDrag(LaserPointer& pointer) {
         BeginDrag(pointer);
         data.dragging = true;
     } else if (OrbixMouseMode && UnscaledTime() - data.clickTime < CLICK_TIME) {
-        // In mouse mode, the drag only goes on after the press has lasted this long.
+        // In mouse mode, the drag goes on only once the press has lasted for `CLICK_TIME`.
         return;
     }
 
-    if (!OrbixMouseMode) EndOtherPress(pointer);
+    // In mouse mode, the press can still become a click, whatever is dragged.
+    if (!OrbixMouseMode) EndPressOfOtherObject(pointer);
     MeasureDrag(pointer);
 
     const Ref<SceneObject> object = data.dragged;
-    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnDrag(m_source); });
+    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnDrag(m_gazeType); });
     if (SupportEventTrigger) Send<engine::ui::DragHandler>(object.Get(), data);
     if (object) pointer.CallPointerEvent(&PointerEvent::OnPointerDragging, object.Get());
 }
 
-/// Ends the press if it belongs to another object than the drag. It can still become a click while the
-/// pointer is over something that can be clicked.
-void VRBaseInputModule::EndOtherPress(LaserPointer& pointer) {
+/// Ends the press if another object is dragged than was pressed, for example the list around a button.
+void VRBaseInputModule::EndPressOfOtherObject(LaserPointer& pointer) {
     PointerData& data = pointer.pointerData;
     const bool isOtherPressed = data.pressed != data.dragged.Get();
     if (!isOtherPressed) return;
 
     SendRelease(pointer);
-    const bool canClick = FindHandler<engine::ui::ClickHandler>(data.currentHit.object.Get()) != nullptr;
-    if (canClick) return;
+    // Each press on a button in a list also drags the list. While the pointer is on a button, the press can
+    // still become a click.
+    const bool isOnButton = FindHandler<engine::ui::ClickHandler>(data.currentHit.object.Get()) != nullptr;
+    if (isOnButton) return;
     data.eligibleForClick = false;
     data.pressed = data.rawPressed = Ref<SceneObject>();
 }
 
+/// Reports the start of a drag to the dragged object, and to the mark at the end of the ray.
 void VRBaseInputModule::BeginDrag(LaserPointer& pointer) {
     const Ref<SceneObject> object = pointer.pointerData.dragged;
-    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnBeginDrag(m_source); });
+    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnBeginDrag(m_gazeType); });
     if (SupportEventTrigger) Send<engine::ui::BeginDragHandler>(object.Get(), pointer.pointerData);
     if (object) pointer.CallPointerEvent(&PointerEvent::OnPointerDragStart, object.Get());
 }
 
+/// Reports the end of a drag to the dragged object, and to the mark at the end of the ray.
 void VRBaseInputModule::EndDrag(LaserPointer& pointer) {
     const Ref<SceneObject> object = std::exchange(pointer.pointerData.dragged, Ref<SceneObject>());
     pointer.pointerData.dragging = false;
-    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnEndDrag(m_source); });
+    ForEachInteractable(object.Get(), [&](Teleport& interactable) { interactable.OnEndDrag(m_gazeType); });
     if (SupportEventTrigger) Send<engine::ui::EndDragHandler>(object.Get(), pointer.pointerData);
     if (object) pointer.CallPointerEvent(&PointerEvent::OnPointerDragEnd, object.Get());
 }
@@ -526,26 +567,26 @@ void VRBaseInputModule::EndDrag(LaserPointer& pointer) {
 
 void VRBaseInputModule::OnRemoveLaserPointer(LaserPointer& pointer) {
     // This may run while events of another pointer are delivered, so restore its type afterwards.
-    const GazeType formerSource = std::exchange(m_source, pointer.gazeType);
+    const GazeType formerType = std::exchange(m_gazeType, pointer.gazeType);
     CancelPress(pointer);
     SetHovered(pointer.pointerData, nullptr);
     SetInteractive(pointer, nullptr);
     pointer.curHitObject = pointer.preHitObject = nullptr;
     pointer.UnLock();
-    if (pointer.pointer) pointer.pointer->SetActive(false);
-    m_source = formerSource;
+    if (pointer.pointer) pointer.pointer->SetActive(false);  // the mark at the end of the ray
+    m_gazeType = formerType;
 }
 
-/// Moves the pointer's hover to the object to which it is being locked. Until the pointer is unlocked, it
-/// stays on this object, wherever it points.
+/// Moves the pointer from `preHitObject`, the object that it hit last, to the object to which it is being
+/// locked. Until the pointer is unlocked, it stays there, wherever it points.
 void VRBaseInputModule::OnLock(LaserPointer& pointer, SceneObject* target) {
     if (!target || pointer.preHitObject == target) return;
     // This may run while events of another pointer are delivered, so restore its type afterwards.
-    const GazeType formerSource = std::exchange(m_source, pointer.gazeType);
+    const GazeType formerType = std::exchange(m_gazeType, pointer.gazeType);
     if (pointer.preHitObject) SendExit(*pointer.preHitObject, pointer.pointerData);
     pointer.preHitObject = target;
     SendEnter(*target, pointer.pointerData);
-    m_source = formerSource;
+    m_gazeType = formerType;
 }
 
 }  // namespace Telvo::VR

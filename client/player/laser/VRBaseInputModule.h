@@ -35,7 +35,8 @@ public:
     virtual bool GetTriggerPressUp(GazeType type) const;
 
     virtual void OnAddLaserPointer(LaserPointer&) {}
-    /// Ends every press, drag and hover of the pointer, without a click.
+    /// Ends every press, drag and hover of the pointer, without a click. Also called while the pointer's ray
+    /// is disabled.
     virtual void OnRemoveLaserPointer(LaserPointer& pointer);
     virtual void OnLock(LaserPointer& pointer, SceneObject* target);
 
@@ -70,22 +71,14 @@ private:
     void Process(LaserPointer& pointer);
     void ProcessKeys();
     Trigger ReadTrigger(GazeType type) const;
-    /// Finds everything that the pointer hits. `pointerData.currentHit` is the nearest hit.
     void CastRay(LaserPointer& pointer);
-    /// Handles a locked pointer, which stays on its object wherever it points.
     void StayOnLockedObject(LaserPointer& pointer);
-    /// Handles a pointer that hits the same object as in the last frame.
     void StayOnObject(LaserPointer& pointer);
-    /// Begins, continues or ends the pointer's press.
     void UpdatePress(LaserPointer& pointer, const Trigger& trigger);
 
-    /// Finds the widgets that the pointer hits. Returns true if one of them is on a canvas that is always
-    /// drawn in front of the world. The pointer then can't hit objects in the world.
     bool CastGraphics(LaserPointer& pointer);
     void CastCanvas(LaserPointer& pointer, engine::ui::GraphicRayCaster& caster, bool isOverlay);
     void CastPhysics(LaserPointer& pointer);
-    /// Adds the hits in `m_results` to the pointer's list. The first of them becomes the pointer's target if
-    /// it is more than `lead` metres closer than the current target.
     void AddHits(LaserPointer& pointer, float lead = 0);
 
     void UpdateHover(LaserPointer& pointer);
@@ -97,14 +90,13 @@ private:
     static bool IsShortPress(const LaserPointer& pointer);
     void HandleTriggerUp(LaserPointer& pointer);
     void UpdateDrag(LaserPointer& pointer);
-    void EndOtherPress(LaserPointer& pointer);
+    void EndPressOfOtherObject(LaserPointer& pointer);
     SceneObject* SendPress(LaserPointer& pointer, SceneObject* target);
     void SendRelease(LaserPointer& pointer);
     void SendClick(LaserPointer& pointer);
     void BeginDrag(LaserPointer& pointer);
     void EndDrag(LaserPointer& pointer);
     void ClearPress(LaserPointer& pointer);
-    /// Ends the pointer's press and drag without a click or a drop.
     void CancelPress(LaserPointer& pointer);
 
     /// What the last ray caster has found.
@@ -112,7 +104,7 @@ private:
     /// The pointers that Process() handles in this frame.
     std::vector<engine::Ref<LaserPointer>> m_pointers;
     /// The kind of pointer whose events are being delivered.
-    GazeType m_source = GazeType::None;
+    GazeType m_gazeType = GazeType::None;
 };
 
 }  // namespace Telvo::VR

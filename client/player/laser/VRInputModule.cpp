@@ -12,14 +12,16 @@ using GazeType = Teleport::GazeType;
 using Mode = InputManager::Mode;
 
 void VRInputModule::Activate() {
+    // Distances of objects in the world are measured from the camera's near plane.
     orbix2018OrLater = true;
     Base::Activate();
 }
 
 namespace {
 
-/// Returns whether the current input mode uses this pointer. Always false for pointers without a trigger.
-bool IsInUse(GazeType source) {
+/// Returns whether the user can press things with this pointer's trigger now: only if the pointer has a
+/// trigger and belongs to the current input mode.
+bool IsTriggerInUse(GazeType source) {
     const Mode mode = InputManager::Instance()->CurMode();
     switch (source) {
         case GazeType::Reticle:
@@ -38,38 +40,41 @@ bool IsInUse(GazeType source) {
 
 }  // namespace
 
-// The next three functions check the trigger of the pointer's own device. The base class checks the mouse
-// button, and the space bar for all other pointers.
-
+/// Returns whether the pointer's trigger was pulled in this frame.
 bool VRInputModule::GetTriggerPressDown(GazeType gazeType) const {
-    if (!IsInUse(gazeType)) return false;
+    if (!IsTriggerInUse(gazeType)) return false;
     if (gazeType == GazeType::Touch)
         return VR::TouchEventModule::Instance().TriggerPressDown(/*useMouse=*/false);
-    // The mouse has only its button. Other pointers have the space key, and their controller's trigger.
+    // The base class checks the mouse button for the mouse, and the space bar for gazes and hands.
     if (Base::GetTriggerPressDown(gazeType)) return true;
     if (gazeType == GazeType::Mouse) return false;
+    // Gazes and hands also have a button, on the headset or on the controller.
     return gazeType == GazeType::Reticle ? HeadController::Instance()->GetButtonDown(headTrigger)
                                          : MotionController::Instance()->GetButtonDown(gazeType, handTrigger);
 }
 
+/// Returns whether the pointer's trigger is held.
 bool VRInputModule::GetTriggerPress(GazeType gazeType) const {
-    if (!IsInUse(gazeType)) return false;
+    if (!IsTriggerInUse(gazeType)) return false;
     if (gazeType == GazeType::Touch)
         return VR::TouchEventModule::Instance().TriggerPressing(/*useMouse=*/false);
-    // The mouse has only its button. Other pointers have the space key, and their controller's trigger.
+    // The base class checks the mouse button for the mouse, and the space bar for gazes and hands.
     if (Base::GetTriggerPress(gazeType)) return true;
     if (gazeType == GazeType::Mouse) return false;
+    // Gazes and hands also have a button, on the headset or on the controller.
     return gazeType == GazeType::Reticle ? HeadController::Instance()->GetButton(headTrigger)
                                          : MotionController::Instance()->GetButton(gazeType, handTrigger);
 }
 
+/// Returns whether the pointer's trigger was released in this frame.
 bool VRInputModule::GetTriggerPressUp(GazeType gazeType) const {
-    if (!IsInUse(gazeType)) return false;
+    if (!IsTriggerInUse(gazeType)) return false;
     if (gazeType == GazeType::Touch)
         return VR::TouchEventModule::Instance().TriggerPressUp(/*useMouse=*/false);
-    // The mouse has only its button. Other pointers have the space key, and their controller's trigger.
+    // The base class checks the mouse button for the mouse, and the space bar for gazes and hands.
     if (Base::GetTriggerPressUp(gazeType)) return true;
     if (gazeType == GazeType::Mouse) return false;
+    // Gazes and hands also have a button, on the headset or on the controller.
     return gazeType == GazeType::Reticle ? HeadController::Instance()->GetButtonUp(headTrigger)
                                          : MotionController::Instance()->GetButtonUp(gazeType, handTrigger);
 }

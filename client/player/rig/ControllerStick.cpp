@@ -14,6 +14,7 @@ void ControllerStick::OnStarted() {
 
 void ControllerStick::OnDestroyed() { m_mesh.Destroy(); }
 
+/// Draws the stick along its path, or hides it while the path isn't valid.
 void ControllerStick::OnAfterFrame() {
     if (!m_path) return;
 
@@ -28,14 +29,15 @@ void ControllerStick::OnAfterFrame() {
     m_lastPoints = points;
 }
 
+/// Builds the mesh: a tube with a ring of vertices around each key point.
 void ControllerStick::Rebuild(const std::vector<Vector3>& points) {
     const size_t rings = points.size();
     // The key points are taken to be equally far apart.
     const float length = engine::Distance(points[0], points[1]) * static_cast<float>(rings - 1);
-    // Key points in world space are converted to the stick's local space by subtracting its position.
+    // The vertices are in the stick's local space. Key points in world space are converted by subtracting the
+    // stick's position, since such a stick mustn't be rotated or scaled.
     const Vector3 origin = useLocalPos ? Vector3() : Transform().Position();
 
-    // The mesh is a tube with a ring of vertices around each key point.
     m_vertices.resize(rings * Sides);
     m_uv.resize(rings * Sides);
     m_triangles.clear();
@@ -55,8 +57,12 @@ void ControllerStick::Rebuild(const std::vector<Vector3>& points) {
     m_mesh->RecalculateTangents();
 }
 
+/// Places the vertices of the ring around a key point, relative to `origin`. The mesh has one ring for each
+/// key point.
 void ControllerStick::PlaceRing(const std::vector<Vector3>& points, size_t ring, Vector3 origin) {
     const size_t rings = points.size();
+    // `startWidth` and `endWidth` are radii. The share stays below 1, so the last ring doesn't quite reach
+    // `endWidth`.
     const float share = static_cast<float>(ring) / static_cast<float>(rings);
     const float radius = startWidth + (endWidth - startWidth) * share;
 
@@ -85,7 +91,8 @@ void ControllerStick::ConnectToNextRing(size_t ring) {
     }
 }
 
-/// In the texture, x runs along the stick and y around it.
+/// Returns the texture coordinate of a vertex. In the texture, x runs along the stick and y around it.
+/// `rings`: number of rings; `length`: the stick's length.
 Vector2 ControllerStick::TextureCoordinate(size_t ring, size_t rings, int side, float length) const {
     const bool isTileInvalid = tileUV > 1 || tileUV <= 0;
     if (isTileInvalid) return {};
@@ -96,9 +103,10 @@ Vector2 ControllerStick::TextureCoordinate(size_t ring, size_t rings, int side, 
     const int sidesPerRepeat = circlePointCount > 0 ? circlePointCount : Sides;
     const float v = static_cast<float>(side) / static_cast<float>(sidesPerRepeat);
 
-    // The beginning of the stick shows the left part of the texture, the rest shows the right part.
-    const float beginning = std::min(tileDistance / length, 1.0f);
-    const bool isInBeginning = beginning > 0 && alongStick <= beginning;
-    if (isInBeginning) return {tileUV * alongStick / beginning, v};
-    return {tileUV + (1 - tileUV) * (alongStick - beginning) / (1 - beginning), v};
+    // The first `tileDistance` metres of the stick show the left part of the texture, which is `tileUV` wide.
+    // The rest of the stick shows the right part.
+    const float beginningShare = std::min(tileDistance / length, 1.0f);
+    const bool isInBeginning = beginningShare > 0 && alongStick <= beginningShare;
+    if (isInBeginning) return {tileUV * alongStick / beginningShare, v};
+    return {tileUV + (1 - tileUV) * (alongStick - beginningShare) / (1 - beginningShare), v};
 }

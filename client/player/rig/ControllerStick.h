@@ -46,10 +46,8 @@ public:
 
 private:
     void Rebuild(const std::vector<engine::Vector3>& points);
-    /// Sets the vertices of the ring around a key point. The mesh consists of one such ring for each point.
     void PlaceRing(const std::vector<engine::Vector3>& points, size_t ring, engine::Vector3 origin);
     void ConnectToNextRing(size_t ring);
-    /// Returns the texture coordinate of a vertex. `rings`: number of rings; `length`: the stick's length.
     engine::Vector2 TextureCoordinate(size_t ring, size_t rings, int side, float length) const;
 
     engine::Asset<engine::Mesh> m_mesh;

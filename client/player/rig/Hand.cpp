@@ -35,6 +35,7 @@ void Hand::OnCreated() {
     InputManager& manager = *InputManager::Instance();
     manager.OnHandDetected += {this, &Hand::OnHandDetected};
     manager.OnHandLost += {this, &Hand::OnHandLost};
+    // The controller may already be connected.
     m_connected = manager.Check(gazeType);
 }
 
@@ -45,6 +46,7 @@ void Hand::OnStarted() {
     if (m_laser) SetEnableHandHover(!m_laser->EnableRay());
     InitController();
 
+    // InputManager activates the hand again as soon as it's in use.
     const bool isInUse = m_connected && InputManager::Instance()->TypeActive(gazeType);
     if (!isInUse) Owner().SetActive(false);
 }
@@ -67,9 +69,9 @@ void Hand::OnFrame() {
     Notify(m_hovered.Get(), &Teleport::HoverStay, gazeType);
     UpdateVelocitys(clock.FrameTime());
 
-    const bool isTooEarly = clock.Time() < m_nextSearch;
-    if (!m_hoverEnabled || isTooEarly) return;
-    m_nextSearch = clock.Time() + hoverUpdateInterval;
+    const bool isTooEarlyToSearch = clock.Time() < m_nextSearchTime;
+    if (!m_hoverEnabled || isTooEarlyToSearch) return;
+    m_nextSearchTime = clock.Time() + hoverUpdateInterval;
     UpdateHovering();
 }
 
@@ -91,6 +93,7 @@ Maybe<Hand> Hand::otherHand() const {
 
 // ---- The controller's model
 
+/// Creates the models of the hand's controller, and lets the hand hold the default one.
 void Hand::InitController() {
     // Models that the hand doesn't hold are below an inactive object, so they're invisible.
     if (!controllersParent) {
@@ -99,31 +102,33 @@ void Hand::InitController() {
         controllersParent = &parent->Transform();
     }
 
-    if (controllerPrefab && !m_controller) {
-        m_controller = MakeModel(*controllerPrefab);
-        AttachObject(m_controller.Get());
-        // The new parent may have changed the local scale. Use the template's.
-        m_controller->Transform().SetLocalScale(controllerPrefab->Root().Transform().LocalScale());
+    if (controllerPrefab && !m_defaultModel) {
+        m_defaultModel = MakeModel(*controllerPrefab);
+        AttachObject(m_defaultModel.Get());
+        // AttachObject() keeps the model's size in the world, so it may have changed the local scale. Use the
+        // scale of the template.
+        m_defaultModel->Transform().SetLocalScale(controllerPrefab->Root().Transform().LocalScale());
     }
-    if (m_controllers.empty()) {
+    if (m_otherModels.empty()) {
         for (const auto& model : controllerPrefabs)
-            m_controllers.emplace_back(model ? MakeModel(*model) : nullptr);
+            m_otherModels.emplace_back(model ? MakeModel(*model) : nullptr);
     }
     m_controllerIndex = DefaultModel;
 }
 
+/// Creates a controller model. It's invisible until the hand holds it.
 SceneObject* Hand::MakeModel(const engine::Template& model) {
     SceneObject* made = engine::Instantiate(model.Root(), &controllersParent->Owner());
-    // The model is still invisible, since its parent is inactive.
+    // This doesn't show the model yet: its parent is inactive until the hand holds the model.
     made->SetActive(true);
     made->SetName(model.Root().Name() + "_" + Owner().Name());
     return made;
 }
 
 Maybe<SceneObject> Hand::curControllerObject() const {
-    if (m_controllerIndex < 0) return m_controller.Get();
+    if (m_controllerIndex < 0) return m_defaultModel.Get();
     const auto index = static_cast<size_t>(m_controllerIndex);
-    return index < m_controllers.size() ? m_controllers[index].Get() : nullptr;
+    return index < m_otherModels.size() ? m_otherModels[index].Get() : nullptr;
 }
 
 void Hand::SetController(int32_t index) {
@@ -131,7 +136,7 @@ void Hand::SetController(int32_t index) {
         SetDefaultController();
         return;
     }
-    if (static_cast<size_t>(index) >= m_controllers.size()) return;
+    if (static_cast<size_t>(index) >= m_otherModels.size()) return;
 
     // Release the old model. OnAfterFrame() attaches the new one.
     DetachObject(curControllerObject());
@@ -165,9 +170,9 @@ engine::Transform& Hand::GetAttachmentTransform(const std::string& name) const {
     return point ? point->Transform() : Transform();
 }
 
-/// Prepares the hands for a new object in this hand: makes both let go of it, and this hand of all other
-/// objects, as far as the flags demand it.
-void Hand::MakeRoomFor(const Ref<SceneObject>& attached, uint32_t flags) {
+/// Releases objects before this hand attaches `attached`. If this hand already holds it, releases it first.
+/// Depending on the flags, also releases it from the other hand, and all other objects from this hand.
+void Hand::ReleaseBeforeAttach(const Ref<SceneObject>& attached, uint32_t flags) {
     DetachObject(attached.Get());
     const auto other = otherHand();
     if (other && flags & DetachFromOtherHand) other->DetachObject(attached.Get());
@@ -182,9 +187,9 @@ void Hand::AttachObject(SceneObject* object, uint32_t flags, const std::string& 
     if (flags == 0) flags = defaultAttachmentFlags;
     // Use a Ref, since the components that are notified below may destroy the object.
     const Ref<SceneObject> attached = object;
-    MakeRoomFor(attached, flags);
+    ReleaseBeforeAttach(attached, flags);
 
-    // If the hand still holds an object, the new one covers it.
+    // Without DetachOthers, the hand may still hold another object. The new one now covers it.
     Notify(currentAttachedObject(), &Teleport::OnHandFocusLost, gazeType);
     if (!attached) return;
 
@@ -192,6 +197,7 @@ void Hand::AttachObject(SceneObject* object, uint32_t flags, const std::string& 
     const bool isParentedToHand = flags & ParentToHand;
     m_attached.push_back({attached, attached->Parent(), isParentedToHand});
     if (isParentedToHand) attached->SetParent(&point.Owner());
+    // Move the object to the attachment point, but keep its scale.
     if (flags & SnapOnAttach) {
         if (isParentedToHand)
             attached->Transform().SetLocalPose({}, {}, attached->Transform().LocalScale());
@@ -213,10 +219,11 @@ void Hand::DetachObject(SceneObject* object, bool restoreOriginalParent) {
     m_attached.erase(found);
     if (released.isParentedToHand)
         object->SetParent(restoreOriginalParent ? released.originalParent.Get() : nullptr);
+    // Show the object again, in case other code has hidden it while the hand held it.
     object->SetActive(true);
     Notify(released.attachedObject.Get(), &Teleport::OnDetachedFromHand, gazeType);
 
-    // If the released object was on top of the stack, the next one is now.
+    // If the released object covered another one, the hand now shows that one.
     const auto top = currentAttachedObject();
     const bool hasNewTop = top && formerTop != top;
     if (!hasNewTop) return;
@@ -250,16 +257,19 @@ void Hand::HoverUnlockGo(SceneObject* object) {
     if (m_hovered == object) m_hoverLocked = false;
 }
 
+/// Starts or stops the search for objects that the hand touches.
 void Hand::SetEnableHandHover(bool value) {
     m_hoverEnabled = value;
     if (value) {
-        m_nextSearch = engine::Now() + hoverUpdateInterval;
+        // Search at once, and then every `hoverUpdateInterval` seconds.
+        m_nextSearchTime = engine::Now() + hoverUpdateInterval;
         UpdateHovering();
     } else {
         StopHovering();
     }
 }
 
+/// Searches for the object that the hand touches, unless hovering is locked to the current one.
 void Hand::UpdateHovering() {
     // Unlock hovering if the object that the hand was locked to has been destroyed.
     const bool isObjectDestroyed = m_hovered.WasSet() && !m_hovered;
@@ -267,7 +277,7 @@ void Hand::UpdateHovering() {
     if (m_hoverLocked) return;
 
     const auto nearest = FindNearestInteractable();
-    m_foundObject = nearest != nullptr;
+    m_isObjectInReach = nearest != nullptr;
     SetHoveringGameObject(nearest);
 }
 
@@ -292,7 +302,7 @@ SearchBox SearchBoxOf(const Hand& hand, Vector3 centre) {
     const float height = std::abs(hand.Transform().Position().y - floorHeight);
     // 5 at the floor, 1 from half a metre above it (for a hand at normal scale).
     const float extension = std::clamp(5 - 4 * height / (0.5f * scale), 1.0f, 5.0f);
-    // `radius` already includes the scale, so the scale counts twice here.
+    // `radius` already includes the scale, so the scale counts twice. This only matters if it isn't 1.
     const float extendedRadius = radius * scale * extension;
     return {centre - Vector3{0, extendedRadius - radius, 0}, {radius, 2 * extendedRadius, radius}};
 }
@@ -307,6 +317,7 @@ bool IsIgnoredBy(const Hand& hand, const SceneObject& object) {
 
 }  // namespace
 
+/// Returns the nearest object within reach that has an interactable. Skips objects that the hand holds.
 Maybe<SceneObject> Hand::FindNearestInteractable() {
     const Vector3 centre = hoverSphereTransform ? hoverSphereTransform->Position() : Transform().Position();
     const SearchBox box = SearchBoxOf(*this, centre);
@@ -330,6 +341,7 @@ Maybe<SceneObject> Hand::FindNearestInteractable() {
 
 // ---- Velocity
 
+/// Measures the hand's velocity and angular velocity since the last frame, `dt` seconds ago.
 void Hand::UpdateVelocitys(float dt) {
     if (dt <= 0) return;
 

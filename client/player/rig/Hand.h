@@ -90,7 +90,7 @@ public:
     bool EnableHandHover() const { return m_hoverEnabled; }
     void SetEnableHandHover(bool value);
     /// Returns whether the hand's last search found an object within reach.
-    bool isOverLappingColider() const { return m_foundObject; }
+    bool isOverLappingColider() const { return m_isObjectInReach; }
 
     // --- Holding objects
 
@@ -99,8 +99,9 @@ public:
     /// point.
     void AttachObject(engine::SceneObject* object, uint32_t flags = defaultAttachmentFlags,
                       const std::string& attachmentPoint = "");
-    /// Releases an object that the hand holds. If the object was a child of the hand, it returns to its
-    /// former parent, or to the root of the scene if `restoreOriginalParent` is false.
+    /// Releases `object`, which needn't be the latest that the hand holds. Does nothing if the hand doesn't
+    /// hold it. If the object was a child of the hand, it returns to its former parent, or to the root of the
+    /// scene if `restoreOriginalParent` is false.
     void DetachObject(engine::SceneObject* object, bool restoreOriginalParent = true);
     /// Returns the latest of the objects that the hand holds, or null if it holds nothing.
     engine::Maybe<engine::SceneObject> currentAttachedObject();
@@ -148,9 +149,8 @@ private:
     void OnHandDetected(std::string name, GazeType type);
     void OnHandLost(std::string name, GazeType type);
     void InitController();
-    /// Creates a controller model. It's invisible until the hand holds it.
     engine::SceneObject* MakeModel(const engine::Template& model);
-    void MakeRoomFor(const engine::Ref<engine::SceneObject>& attached, uint32_t flags);
+    void ReleaseBeforeAttach(const engine::Ref<engine::SceneObject>& attached, uint32_t flags);
     void UpdateHovering();
     void StopHovering();
     engine::Maybe<engine::SceneObject> FindNearestInteractable();
@@ -161,9 +161,9 @@ private:
     /// Value of `m_controllerIndex` while the hand shows its default model.
     static constexpr int32_t DefaultModel = -1;
 
-    /// `m_controller`: the default model. `m_controllers`: the models made from `controllerPrefabs`.
-    engine::Ref<engine::SceneObject> m_controller;
-    std::vector<engine::Ref<engine::SceneObject>> m_controllers;
+    /// Models of the hand's controller, made from `controllerPrefab` and from `controllerPrefabs`.
+    engine::Ref<engine::SceneObject> m_defaultModel;
+    std::vector<engine::Ref<engine::SceneObject>> m_otherModels;
     int32_t m_controllerIndex = DefaultModel;
 
     /// The objects that the hand holds, the latest last.
@@ -172,9 +172,9 @@ private:
     engine::Ref<engine::SceneObject> m_hovered;
     bool m_hoverEnabled = false, m_hoverLocked = false;
     /// Whether the last search found an object within reach.
-    bool m_foundObject = false;
+    bool m_isObjectInReach = false;
     /// Time of the next search for an object to touch.
-    double m_nextSearch = 0;
+    double m_nextSearchTime = 0;
 
     engine::Ref<VR::LaserPointer> m_laser;
     std::string m_controllerName;

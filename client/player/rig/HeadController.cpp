@@ -6,6 +6,7 @@ void HeadController::OnCreated() {
     // Look up the instance now, so that IsInstanceValid() returns true from here on.
     Instance();
 
+    // Find what the scene hasn't set.
     if (!inputCtrl) inputCtrl = GetComponent<VR::InputController>();
     if (Pointers.empty()) {
         for (VR::LaserPointer* pointer : Owner().GetComponentsBelow<VR::LaserPointer>(/*withInactive=*/true))

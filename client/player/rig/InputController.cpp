@@ -10,6 +10,7 @@ std::optional<std::pair<KeyEnums, KeyEnums>> ButtonsOf(KeyEnums compound) {
     return std::pair(KeyEnums(left), KeyEnums(left + 1));
 }
 
+/// Returns whether `e` means the same button on both hands.
 bool InputController::CompoundKeyEnums(KeyEnums e) {
     // The buttons X, Y, A and B exist only once, although their values follow KeyCount.
     const bool isLetterButton = e >= KeyEnums::X && e <= KeyEnums::B;

@@ -56,6 +56,7 @@ void InputController_KeyName::RemoveLostDevices(const std::vector<std::string>& 
 
 void InputController_KeyName::AddNewDevices(const std::vector<std::string>& connected) {
     for (const std::string& name : connected) {
+        // An empty `ControllerName` accepts every name.
         const bool isIgnored = name.empty() || name.find(ControllerName) == std::string::npos;
         if (isIgnored) continue;
         const std::optional<TrackedNode> node = HandInName(name);
@@ -68,13 +69,15 @@ void InputController_KeyName::AddNewDevices(const std::vector<std::string>& conn
     }
 }
 
+/// Lets the user's left or right hand in the scene follow this controller. `node` tells which hand.
 void InputController_KeyName::AddDevice(const std::string& name, TrackedNode node) {
     engine::Maybe<Hand> hand;
     if (MotionController::IsInstanceValid()) hand = MotionController::Instance()->GetHand(GazeTypeOf(node));
+    // Without a MotionController, the hand can be on this object.
     if (!hand) hand = GetComponent<Hand>();
     if (!hand) return engine::LogError("AddDevice Hand is null :{0}", engine::EnumName(node));
     m_controllers.push_back({name, node, &hand->Transform()});
-    m_hasNames = true;
+    m_canReadByName = true;  // buttons and axes, from the first controller on
     NotifyHandDetected(name, GazeTypeOf(node));
 }
 
@@ -95,7 +98,7 @@ void InputController_KeyName::NotifyHandLost(const std::string& name, GazeType g
 
 /// Moves the user's hands to the poses of their controllers.
 void InputController_KeyName::UpdateOrbixInput() {
-    if (freezed) return;
+    if (freezed) return;  // the hands stay where they are
     for (const Device& device : m_controllers) {
         const auto pose = Input::Get().PoseOf(device.node);
         if (pose && device.hand)
@@ -120,19 +123,21 @@ const char* AxisName(AxisEnums e) {
 }  // namespace
 
 std::optional<std::string> InputController_KeyName::getKeyEnumName(int e) const {
-    const char* name = m_hasNames ? ButtonName(KeyEnums(e)) : nullptr;
+    const char* name = m_canReadByName ? ButtonName(KeyEnums(e)) : nullptr;
     if (!name) return std::nullopt;
     return name;
 }
 
 std::optional<std::string> InputController_KeyName::getAxisEnumName(int e) const {
-    const char* name = m_hasNames ? AxisName(AxisEnums(e)) : nullptr;
+    const char* name = m_canReadByName ? AxisName(AxisEnums(e)) : nullptr;
     if (!name) return std::nullopt;
     return name;
 }
 
+/// Returns what `question`, such as `&Input::NamedButtonHeld`, returns for the button. Returns false if
+/// devices have no such button.
 bool InputController_KeyName::ReadButton(KeyEnums e, bool (Input::*question)(std::string_view) const) const {
-    const char* name = m_hasNames ? ButtonName(e) : nullptr;
+    const char* name = m_canReadByName ? ButtonName(e) : nullptr;
     return name && (Input::Get().*question)(name);
 }
 
@@ -149,7 +154,7 @@ bool InputController_KeyName::GetButtonUp(KeyEnums e) const {
 }
 
 float InputController_KeyName::GetAxis(AxisEnums e) const {
-    const char* name = m_hasNames ? AxisName(e) : nullptr;
+    const char* name = m_canReadByName ? AxisName(e) : nullptr;
     return name ? Input::Get().Axis(name) : 0;
 }
 

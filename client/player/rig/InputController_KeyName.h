@@ -44,18 +44,14 @@ private:
     void UpdateTrackedControllers();
     void RemoveLostDevices(const std::vector<std::string>& connected);
     void AddNewDevices(const std::vector<std::string>& connected);
-    /// Makes the hand that this controller is for follow it.
     void AddDevice(const std::string& name, engine::TrackedNode node);
-    /// Moves the hands to the poses of their controllers.
     void UpdateOrbixInput();
-    /// Returns what `question`, such as `&Input::NamedButtonHeld`, returns for the button. Returns false if
-    /// devices have no such button.
     bool ReadButton(VR::KeyEnums e, bool (engine::Input::*question)(std::string_view) const) const;
 
     std::vector<Device> m_controllers;
     /// True once the first controller was connected. Before that, buttons and axes have no names and can't be
     /// read.
-    bool m_hasNames = false;
+    bool m_canReadByName = false;
 };
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -57,6 +57,7 @@ void InputManager::SetCurMode(Mode value) {
     OnModeChange.Raise(value);
 }
 
+/// Shows the mode's pointers whose devices are present.
 void InputManager::OnModeEnter(Mode mode) {
     for (const auto& entry : Sources) {
         if (entry.mode == mode && Check(entry.source)) ShowSource(entry.source, /*show=*/true);
@@ -65,10 +66,12 @@ void InputManager::OnModeEnter(Mode mode) {
     if (mode == Mode::Touch) VR::TouchEventModule::Instance().Clear();
 }
 
+/// Hides the mode's pointers.
 void InputManager::OnModeExit(Mode mode) {
     for (const auto& entry : Sources) {
         if (entry.mode == mode && Check(entry.source)) ShowSource(entry.source, /*show=*/false);
     }
+    // Don't let Instance() create a TouchEventModule just to clear it.
     if (mode == Mode::Touch && VR::TouchEventModule::IsInstanceValid())
         VR::TouchEventModule::Instance().Clear();
 }
@@ -101,13 +104,14 @@ bool InputManager::Remove(GazeType type) {
 
 // ---- Showing and hiding
 
+/// Shows or hides the hand or the head's pointer that belongs to `type`.
 void InputManager::ShowSource(GazeType type, bool show) {
     const GazeType handTypes =
         GazeType::LeftHand | GazeType::RightHand | GazeType::LeftHandGesture | GazeType::RightHandGesture;
     const bool isHand = HasAny(handTypes, type);
     if (isHand)
         ShowHand(type, show);
-    else
+    else  // The head shows only one pointer at a time.
         SetHeadGazeType(show ? type : GazeType::None);
 }
 

@@ -26,6 +26,7 @@ public:
     engine::Event<Mode> OnModeChange;
 
     Mode CurMode() const { return curMode; }
+    /// Hides the pointers of the current mode, and shows those of the new one.
     void SetCurMode(Mode value);
 
     void HandDetected(const std::string& name, GazeType type);
@@ -57,7 +58,6 @@ public:
 private:
     void OnModeEnter(Mode mode);
     void OnModeExit(Mode mode);
-    /// Shows or hides the hand or the head's pointer that belongs to `type`.
     void ShowSource(GazeType type, bool show);
 
     /// The pointer types that are present. Head, mouse and touch are present from the start; hands are added

@@ -15,6 +15,7 @@ namespace {
 
 constexpr Vector3 HandleSize{0.05f, 0.05f, 0.05f};
 
+/// Adds a visible shape to a handle, the marker that shows where a controller points.
 void AddPart(SceneObject& handle, const char* name, engine::Asset<engine::Mesh> mesh, Vector3 position,
              Vector3 size) {
     SceneObject* part = SceneObject::Create(name, &handle);
@@ -27,17 +28,17 @@ void AddPart(SceneObject& handle, const char* name, engine::Asset<engine::Mesh> 
 
 }  // namespace
 
-/// Adds the missing parts of the rig. Callers pass the whole rig, but only some of its parts are needed.
 void InputSDKCreator::Init(Player* /*player*/, SceneObject* Interlining, SceneObject* Head,
                            SceneObject* /*leftEye*/, SceneObject* /*rightEye*/, HeadController* headCtrl,
                            MotionController* motionCtrl, std::span<Hand* const> hands, Hand* /*leftHand*/,
                            Hand* /*rightHand*/, InputManager* /*inputManager*/) {
     AddInputController<InputController_KeyCode>(headCtrl, motionCtrl, Interlining);
+    // A CameraCtrl tells scene scripts which pointer its object belongs to.
     if (Head) AddComponent<CameraCtrl>(*Head)->gazeType = Teleport::GazeType::Reticle;
     for (Hand* hand : hands) {
-        // The handle is a marker that shows where the controller points.
-        SceneObject* handle = CreateHandle();
+        SceneObject* handle = CreateHandle();  // shows where the controller points
         handle->SetParent(&hand->Owner());
+        // SetParent() has kept the handle's pose in the world. Place it in the hand.
         handle->Transform().SetLocalPose({}, {}, HandleSize);
         AddComponent<CameraCtrl>(hand->Owner())->gazeType = hand->gazeType;
     }

@@ -19,7 +19,8 @@ public:
     using Transform = engine::Transform;
 
     /// Adds an input controller without any keys, a CameraCtrl on the head and on each hand, and a handle in
-    /// each hand; see CreateHandle().
+    /// each hand; see CreateHandle(). Callers pass the whole rig, but only some of its parts are needed.
+    /// `Interlining`: the object that contains the tracked head and hands.
     static void Init(Player* player, SceneObject* Interlining, SceneObject* Head, SceneObject* leftEye,
                      SceneObject* rightEye, HeadController* headCtrl, MotionController* motionCtrl,
                      std::span<Hand* const> hands, Hand* leftHand, Hand* rightHand,
@@ -46,8 +47,8 @@ public:
         SetParentAndResetTransform(&child->Transform(), parent);
         return child->AddComponent<T>();
     }
-    /// Creates an input controller of type T below `parent`, and makes the head and the hands read their
-    /// buttons from it.
+    /// Creates an input controller, a component of type T that reads buttons, on a new object below `parent`.
+    /// The head (`headCtrl`) and the hands (`motionCtrl`) then use it; either can be null.
     template <typename T>
     static T* AddInputController(HeadController* headCtrl, MotionController* motionCtrl,
                                  SceneObject* parent) {

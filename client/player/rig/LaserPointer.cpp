@@ -17,6 +17,8 @@ using engine::ui::TouchPhase;
 // ---- Lifecycle
 
 void LaserPointer::OnCreated() {
+    // Unless the scene has set `pointer`, the mark at the end of the ray, create it, or find it by its
+    // PointerEvent.
     if (!pointer && pointerPrefab) pointer = engine::Instantiate(pointerPrefab->Root(), &Owner());
     if (!pointer) {
         const auto mark = Owner().GetComponentBelow<PointerEvent>(/*withInactive=*/true);
@@ -26,6 +28,7 @@ void LaserPointer::OnCreated() {
     if (!head) head = Owner().GetComponentAbove<engine::Camera>();
 }
 
+/// Stores the scale of `pointer`, the mark at the end of the ray, and gives the mark a mesh if it has none.
 void LaserPointer::InitMark() {
     pointerBaseScale = pointer->Transform().LocalScale();
 
@@ -54,6 +57,7 @@ void LaserPointer::OnStarted() {
     }
     physicsRaycaster->eventMask = layerMask;
 
+    // While somebody needs the ray, it has to be enabled; see AddRayRef().
     if (rayRefCount > 0) enableRay = true;
 }
 
@@ -85,6 +89,7 @@ engine::Maybe<PointerEvent> LaserPointer::pointerEvent() const {
 
 // ---- Direction of the ray
 
+/// Turns the ray so that it passes through this pixel of the user's view.
 void LaserPointer::LookAt(Vector2 pixel) {
     const float width = static_cast<float>(head->PixelWidth());
     const float height = static_cast<float>(head->PixelHeight());
@@ -108,20 +113,21 @@ void LaserPointer::UpdateLaserTransform() {
     } else if (gazeType == GazeType::Touch && head) {
         FollowTouch();
     } else {
-        // The rays of gazes and hands point straight ahead.
-        Transform().SetLocalPose({}, {}, Transform().LocalScale());
+        // The rays of gazes and hands point where their parent, the head or the hand, points.
+        Transform().SetLocalPose(/*position=*/{}, /*rotation=*/{}, Transform().LocalScale());
     }
 }
 
 /// Points the ray at the finger. Without a finger on the screen, the pointer can't hit anything.
 void LaserPointer::FollowTouch() {
+    // All touch pointers share this module, so choose the finger each time.
     TouchEventModule& touches = TouchEventModule::Instance();
     touches.SetTouchID(id);
     const auto touch = touches.CurrentTouch();
     raycastEnable = touch.has_value();
     if (!touch) return;
 
-    // A finger that is lifted no longer turns the ray.
+    // Don't turn the ray when the finger is lifted: it still points where the finger was in the last frame.
     const bool isLifted = touch->phase == TouchPhase::Ended || touch->phase == TouchPhase::Cancelled;
     if (isLifted)
         LaserScreenPosition = touch->position;

@@ -37,11 +37,11 @@ public:
     /// visible there, since it's drawn in front of everything. The mark of a ControllerLaserPointer lies this
     /// far in front of draggable objects, and directly on all others.
     float pointerDistance = 0.03f;
-    /// Scale of the mark at the end of the ray: proportional to the mark's distance from the head and to
-    /// `pointerScaleCoefficient`, but at least `pointerMinScale`.
+    /// Scale of the mark: proportional to its distance from the head and to `pointerScaleCoefficient`, but at
+    /// least `pointerMinScale`.
     float pointerMinScale = 1, pointerScaleCoefficient = 0.5f;
-    /// In metres. `distDefault`: distance of the mark at the end of the ray while the ray hits nothing.
-    /// `distMax`: length of the ray.
+    /// In metres. `distDefault`: distance of the mark while the ray hits nothing. `distMax`: length of the
+    /// ray.
     float distDefault = 7, distMax = 20;
     uint32_t layerMask = engine::layers::All;
     /// The user's camera. If null, the nearest camera above this object is used.
@@ -64,10 +64,11 @@ public:
 
     // --- Called by the input module once per frame
 
-    /// Called before the raycast. Turns the ray, and updates `ScreenCenterPosition`, `LaserScreenPosition`
-    /// and `raycastEnable`.
+    /// Called before the raycast. Turns the ray towards the mouse, towards the finger, or straight ahead.
+    /// Updates `ScreenCenterPosition`, `LaserScreenPosition` and `raycastEnable`.
     virtual void UpdateLaserTransform();
-    /// Called after the raycast. Places the mark at the end of the ray.
+    /// Called after the raycast. Places the mark at the end of the ray. `bHit`: whether the ray has hit
+    /// something, which is in `curHit`.
     virtual void UpdatePointer(bool bHit);
 
     engine::Maybe<PointerEvent> pointerEvent() const;
@@ -127,7 +128,7 @@ public:
                          (enableRay, showRay), ())
 
 protected:
-    /// Scales the mark at the end of the ray according to its distance from the head.
+    /// Scales the mark at the end of the ray, so that it looks equally large at every distance.
     void ScalePointer();
 
     bool enableRay = false, showRay = true;
@@ -137,9 +138,7 @@ protected:
     engine::Vector3 pointerBaseScale = engine::Vector3::One();
 
 private:
-    /// Stores the scale of the mark at the end of the ray, and gives the mark a mesh if it has none.
     void InitMark();
-    /// Turns the ray so that it passes through this pixel of the user's view.
     void LookAt(engine::Vector2 pixel);
     void FollowTouch();
 

@@ -47,7 +47,7 @@ namespace {
 /// Returns the button that `key` means on the hand `gazeType`, or `std::nullopt` if this hand has no such
 /// button.
 std::optional<VR::KeyEnums> ButtonOf(Teleport::GazeType gazeType, VR::KeyEnums key) {
-    // Such a key already names a button of one particular hand.
+    // The keys before KeyCount, such as SelectLeft, are buttons of one particular hand already.
     if (key < VR::KeyEnums::KeyCount) return key;
 
     const bool isLeft = gazeType == Teleport::GazeType::LeftHand;
@@ -88,11 +88,11 @@ bool MotionController::GetSelectButtonUp(GazeType gazeType) const {
     return GetButtonUp(gazeType, KeyEnums::Select);
 }
 
-/// Logs the first button that was pressed in this frame, with the device's own name for it.
 void MotionController::TestButtonDown() const {
     for (int i = 0; i < static_cast<int>(KeyEnums::KeyCount); ++i) {
         const auto key = static_cast<KeyEnums>(i);
         if (!GetButtonDown(key)) continue;
+        // `inputCtrl` isn't null: without it, GetButtonDown() returns false.
         const auto name = inputCtrl->getKeyEnumName(i);
         engine::LogInfo("TestButtonDown :{0}{1}", engine::EnumName(key), name ? " (" + *name + ")" : "");
         return;
@@ -122,6 +122,7 @@ Vector2 MotionController::GetAxisEx(AxisEnums axis) const {
 
 VR::TouchpadAreaEnums MotionController::GetTouchpadArea(AxisEnums axis, float threshold) const {
     const Vector2 position = GetAxisEx(axis);
+    // The exact centre also means that nobody touches the touchpad.
     const bool isCentred = position == Vector2() || (threshold > 0 && position.Length() < threshold);
     if (isCentred) return TouchpadAreaEnums::None;
 

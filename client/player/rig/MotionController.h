@@ -41,7 +41,7 @@ public:
     /// vector for a single axis.
     engine::Vector2 GetAxisEx(AxisEnums axis) const;
     /// Returns the side of the touchpad on which the finger is, or to which the thumbstick is pushed. Returns
-    /// None if the distance from the centre is less than `threshold`.
+    /// None if nobody touches it, or if the distance from the centre is less than `threshold`.
     TouchpadAreaEnums GetTouchpadArea(AxisEnums axis, float threshold) const;
 
     /// Makes the hand's controller vibrate. Returns false if the device can't do that, or after
@@ -50,7 +50,8 @@ public:
     bool Freezed() const { return freezed; }
     void SetFreezed(bool value);
     engine::Maybe<Hand> GetHand(GazeType gazeType) const;
-    /// Logs the button that was pressed in this frame. Helps to set up a new type of controller.
+    /// Logs the first button that was pressed in this frame, with the device's own name for it. Helps to set
+    /// up a new type of controller.
     void TestButtonDown() const;
 
     void OnCreated() override;

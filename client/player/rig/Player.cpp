@@ -31,17 +31,20 @@ Maybe<Hand> Player::GetHand(int32_t i) const {
     return nullptr;
 }
 
-Maybe<Hand> Player::HandOf(Teleport::GazeType type) const {
+/// Returns the left or the right hand, or null while it's inactive.
+Maybe<Hand> Player::FindActiveHand(Teleport::GazeType type) const {
     for (const auto& hand : hands) {
         if (hand && hand->gazeType == type && IsActiveHand(hand)) return hand.Get();
     }
     return nullptr;
 }
 
-Maybe<Hand> Player::leftHand() const { return HandOf(Teleport::GazeType::LeftHand); }
-Maybe<Hand> Player::rightHand() const { return HandOf(Teleport::GazeType::RightHand); }
+Maybe<Hand> Player::leftHand() const { return FindActiveHand(Teleport::GazeType::LeftHand); }
+Maybe<Hand> Player::rightHand() const { return FindActiveHand(Teleport::GazeType::RightHand); }
 
 // ---- Moves in progress
+
+// Moves can overlap. Listeners are notified of the first start and of the last stop.
 
 void Player::Start(int32_t& count, MoveEventType event) {
     if (count == 0) m_moveEvent.Raise(event);
@@ -65,6 +68,8 @@ void Player::AddMoveListener(const MoveListener& action, bool InvokeImmediately)
     m_moveEvent += action;
 }
 
+/// Removes a listener. With `InvokeImmediately`, also sends it the stop events that it would miss: one for
+/// each kind of move in progress.
 void Player::RemoveMoveListener(const MoveListener& action, bool InvokeImmediately) {
     if (!action) return;
     m_moveEvent -= action;
@@ -98,10 +103,12 @@ Quaternion RotationTowards(Vector3 direction, const engine::Transform& origin,
     const bool isVertical = horizontal == Vector3();
     if (isVertical) return origin.Rotation();
 
-    const Quaternion rotation = Quaternion::LookRotation(horizontal, up);
-    if (!head) return rotation;
-    const Vector3 facing = FacingOf(head->Rotation(), up);
-    return rotation * Quaternion::LookRotation(facing, up).Inverse() * origin.Rotation();
+    const Quaternion wanted = Quaternion::LookRotation(horizontal, up);
+    if (!head) return wanted;
+    // Turn the origin by as much as the head has to turn.
+    const Quaternion current = Quaternion::LookRotation(FacingOf(head->Rotation(), up), up);
+    const Quaternion turn = wanted * current.Inverse();
+    return turn * origin.Rotation();
 }
 
 }  // namespace
@@ -141,7 +148,8 @@ struct Player::HeadPose {
     Quaternion turnToForward;
 };
 
-/// Measures the head's pose relative to the interlining, the parent of head and hands.
+/// Measures the head's pose relative to the interlining. Returns std::nullopt if there is no head to reset.
+/// If the interlining isn't between the rig's origin and the head, logs an error and returns std::nullopt.
 std::optional<Player::HeadPose> Player::FindHead() const {
     const engine::Transform& root = OriginTransform();
     const auto head = hmdTransform();
@@ -168,18 +176,20 @@ void Player::ResetHead() {
     const auto head = FindHead();
     if (!head) return;
     const engine::Transform& root = OriginTransform();
-    // Place the interlining, the parent of head and hands, so that the head is above the rig's origin and
-    // faces forward. `headOffset` is the vector from the interlining to the head after the turn.
-    const Vector3 headOffset = root.Rotation() * (head->turnToForward * head->offset);
-    trackingInterliningTransform->SetPositionAndRotation(root.Position() - headOffset,
-                                                         root.Rotation() * head->turnToForward);
+    // The device sets the head's own pose, so turn and move its parent, the interlining.
+    const Quaternion newRotation = root.Rotation() * head->turnToForward;
+    const Vector3 interliningToHead = root.Rotation() * (head->turnToForward * head->offset);
+    trackingInterliningTransform->SetPositionAndRotation(root.Position() - interliningToHead, newRotation);
 }
 
+/// Puts the head above the rig's origin, without turning it.
 void Player::ResetHeadPosition() {
     const auto head = FindHead();
     if (!head) return;
+    // The device sets the head's own position, so move its parent, the interlining.
     engine::Transform& interlining = *trackingInterliningTransform;
-    interlining.SetPosition(OriginTransform().Position() - interlining.Rotation() * head->offset);
+    const Vector3 interliningToHead = interlining.Rotation() * head->offset;
+    interlining.SetPosition(OriginTransform().Position() - interliningToHead);
 }
 
 void Player::ResetHeadRotation() {
@@ -197,6 +207,7 @@ bool Player::AddHmdTransform(engine::Transform* t) {
     return true;
 }
 
+/// Removes `t` from the objects that can be the user's head. Returns false if it isn't one of them.
 bool Player::RemoveHmdTransform(engine::Transform* t) {
     if (!t) return false;
     const auto found = std::find(hmdTransforms.begin(), hmdTransforms.end(), t);
@@ -206,13 +217,13 @@ bool Player::RemoveHmdTransform(engine::Transform* t) {
 }
 
 void Player::SetLastHmdActive() {
-    // The first active head in the list is the user's, so deactivate all but the last one. Skip heads that
-    // have been destroyed.
+    // Skip heads that have been destroyed.
     const auto last = std::find_if(hmdTransforms.rbegin(), hmdTransforms.rend(),
                                    [](const engine::Ref<engine::Transform>& head) { return bool(head); });
     if (last == hmdTransforms.rend()) return;
 
     (*last)->Owner().SetActive(true);
+    // The first active head is the user's, so deactivate all others.
     for (auto other = std::next(last); other != hmdTransforms.rend(); ++other) {
         if (*other) (*other)->Owner().SetActive(false);
     }

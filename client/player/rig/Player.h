@@ -55,19 +55,17 @@ public:
     /// horizontal part of `LookDirection` counts. If the direction is vertical, the rig isn't turned.
     void SetFeetPositionAndLookDirection(engine::Vector3 FeetPosition, engine::Vector3 LookDirection);
     void SetHeadRotation(const engine::Quaternion& HeadRotation);
-    /// Puts the head above the rig's origin and makes it face the same way as the origin. To do so, moves the
-    /// interlining, the parent of head and hands. ResetHeadPosition() only moves the head,
-    /// ResetHeadRotation() only turns it.
+    /// Puts the head above the rig's origin and makes it face the same way as the origin.
+    /// ResetHeadPosition() only moves the head, ResetHeadRotation() only turns it.
     void ResetHead();
     void ResetHeadPosition();
     void ResetHeadRotation();
-    /// Makes `t` a child of the interlining, the parent of head and hands, so that it moves with the rig. `t`
-    /// keeps its place in the world.
+    /// Makes `t` a child of the interlining, so that it moves with the rig. `t` keeps its place in the world.
     void SetTransformAsChild(engine::Transform* t);
 
     // --- The list of heads, of which the first active one is used
 
-    /// Adds `t` to the list of heads. Returns false if it's already in the list.
+    /// Adds `t` to the list of heads. Returns false if `t` is null or already in the list.
     bool AddHmdTransform(engine::Transform* t);
     bool RemoveHmdTransform(engine::Transform* t);
     /// Activates the last head in the list and deactivates all others.
@@ -79,13 +77,10 @@ public:
     BOOST_DESCRIBE_CLASS(Player, (TrackedRig<Player>), (hands), (), ())
 
 private:
-    engine::Maybe<Hand> HandOf(Teleport::GazeType type) const;
-    /// Count the moves in progress. Start() raises `event` for the first one, Stop() when the last one ends.
+    engine::Maybe<Hand> FindActiveHand(Teleport::GazeType type) const;
     void Start(int32_t& count, MoveEventType event);
     void Stop(int32_t& count, MoveEventType event);
     struct HeadPose;
-    /// Returns where the head is relative to `trackingInterliningTransform`, or `std::nullopt` if there is no
-    /// head to reset. Logs an error if this transform isn't between origin and head in the hierarchy.
     std::optional<HeadPose> FindHead() const;
 
     MoveTeleportEvent m_moveEvent;

@@ -25,7 +25,7 @@ Maybe<engine::Camera> HeadCameraOf(const PlayerInit& rig) {
 /// Returns the camera of an eye, for a StereoView. Adds it if there is none.
 engine::Camera* EyeCamera(SceneObject& eye) {
     engine::Camera* camera = eye.GetOrAddComponent<engine::Camera>();
-    // Disable the camera, since the StereoView draws what it sees.
+    // The StereoView draws this eye's view. An enabled camera would draw it once more.
     camera->SetEnabled(false);
     return camera;
 }
@@ -63,22 +63,23 @@ void PlayerInit::OnCreated() {
     const auto interlining = GetInterlining();
     const auto head = GetHeadController();
     const auto motion = GetMotionController();
-    // Add what no scene contains: an input controller without keys, and a marker in each hand.
+    // Add what no scene contains: a marker in each hand, and an input controller, which reads no buttons yet.
     InputSDKCreator::Init(GetPlayer(), interlining, GetHead(), GetLeftEye(), GetRightEye(), head, motion,
                           GetHands(), GetHand(Teleport::GazeType::LeftHand),
                           GetHand(Teleport::GazeType::RightHand), GetInputManager());
     if (!Utility::App::IsVR()) return;
 
-    // With a headset, read the buttons of the hand controllers, by name, instead of the keyboard.
+    // With a headset, read the buttons of the hand controllers.
     InputSDKCreator::AddInputController<InputController_KeyName>(head, motion, interlining);
     // Without a window, draw the views of both eyes, for screenshots. A window shows only one eye's view.
     if (engine::Settings::Get().headless) ShowBothEyes();
-    /// Field of view in degrees. It's wider than on a screen, since a headset's lenses show more.
+    // Field of view in degrees. It's wider than on a screen, since a headset's lenses show more.
     constexpr float HeadsetFieldOfView = 75;
     const auto camera = HeadCameraOf(*this);
     if (camera) camera->fieldOfView = HeadsetFieldOfView;
 }
 
+/// Makes the head's camera draw the views of both eyes side by side.
 void PlayerInit::ShowBothEyes() {
     const auto camera = HeadCameraOf(*this);
     const auto leftEye = GetLeftEye();

@@ -14,8 +14,8 @@ float SpringStep(float distance, float& velocity, float smoothTime, float dt) {
         return 0;
     }
 
-    // The motion of a critically damped spring with this angular frequency, which approaches its goal
-    // without swinging past it.
+    // The exact motion of a critically damped spring, which approaches its goal without swinging past it.
+    // `frequency`: the spring's angular frequency.
     const float frequency = 2 / smoothTime;
     const float decay = std::exp(-frequency * dt);
     const float push = (velocity + frequency * distance) * dt;
@@ -42,6 +42,7 @@ float Out(Curve curve, float t) {
     return 1 - curve(1 - t);
 }
 
+/// Follows the curve in the first half, and its mirror image in the second half.
 float InOut(Curve curve, float t) {
     if (t <= 0) return 0;
     if (t >= 1) return 1;
@@ -66,7 +67,6 @@ float Smoothing::SpringSmooth(float from, float to, float& velocity, float smoot
 float Smoothing::SpringSmoothAngle(float from, float to, float& velocity, float smoothTime, float dt) {
     const float goal = Wrap(to);
     float distance = Wrap(from) - goal;
-    // Turn in the shorter direction.
     if (distance > 180) distance -= 360;
     if (distance < -180) distance += 360;
     return goal + SpringStep(distance, velocity, smoothTime, dt);

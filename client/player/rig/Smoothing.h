@@ -13,6 +13,8 @@ public:
     /// Like SpringSmooth(), but for an angle in degrees, which turns in the shorter direction.
     static float SpringSmoothAngle(float from, float to, float& velocity, float smoothTime, float dt);
 
+    /// The next two functions return the value after `dt` seconds, and update `velocity`. The first moves
+    /// faster and faster towards `to`; the second slows down as it approaches `to`.
     static float QuadraticEaseIn(float from, float to, float& velocity, float acceleration, float dt);
     static float QuadraticEaseOut(float from, float to, float& velocity, float acceleration, float dt);
 

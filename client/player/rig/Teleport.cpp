@@ -12,7 +12,8 @@ void Teleport::disabledAll(bool value) {
 
 namespace {
 
-/// Returns how many of `count` hovering hands are accepted. `limit`: maximum; negative means no limit.
+/// Returns how many of `count` hovering hands are accepted; the others have to wait. `limit`: maximum;
+/// negative means no limit.
 size_t AcceptedCount(int32_t limit, size_t count) {
     return limit < 0 ? count : std::min(count, static_cast<size_t>(limit));
 }
@@ -32,12 +33,14 @@ void Teleport::HoverExit(GazeType type) {
     const size_t accepted = AcceptedCount(m_HandLimit, HoveringHands.size());
     const bool wasAccepted = static_cast<size_t>(found - HoveringHands.begin()) < accepted;
     HoveringHands.erase(found);
-    // Hands that only waited have caused no event.
+    // The object hasn't been notified of hands that only waited.
     if (!wasAccepted) return;
 
-    // The object can now accept another hand (see `m_HandLimit`). Take the one that has waited longest.
-    const bool isHandWaiting = accepted <= HoveringHands.size();
-    const GazeType next = isHandWaiting ? HoveringHands[accepted - 1] : GazeType::None;
+    // The accepted hands are the first ones in the list. If a hand was waiting, it has now moved up to the
+    // last of their places.
+    const size_t lastPlace = accepted - 1;
+    const bool hasMovedUp = lastPlace < HoveringHands.size();
+    const GazeType next = hasMovedUp ? HoveringHands[lastPlace] : GazeType::None;
     OnHoverExit(type);
     if (next != GazeType::None) OnHoverEnter(next);
 }
@@ -51,6 +54,7 @@ void Teleport::HoverStay(GazeType type) {
 }
 
 void Teleport::SetHandLimit(int32_t value) {
+    // Copy the list, since the event handlers may change it.
     const std::vector<GazeType> hands = HoveringHands;
     const size_t oldCount = AcceptedCount(m_HandLimit, hands.size());
     const size_t newCount = AcceptedCount(value, hands.size());
@@ -79,6 +83,7 @@ bool Teleport::OnGazeStay(Vector3 intersectionPosition) {
 }
 
 bool Teleport::OnGazeEnter(GazeType type) {
+    // Only the first pointer calls the handler without a GazeType, which may return false.
     bool reacts = true;
     const bool isFirstPointer = mCurGazeType == GazeType::None;
     if (isFirstPointer) reacts = OnGazeEnter();
@@ -88,9 +93,9 @@ bool Teleport::OnGazeEnter(GazeType type) {
 
 namespace {
 
-/// Returns whether an object stores where the pointer `type` hits it, while `pointers` gaze at it. If both
-/// hands point at the object, but no Reticle does, it stores only the left hand's position.
-bool StoresPositionOf(Teleport::GazeType type, Teleport::GazeType pointers) {
+/// Returns whether the position at which the pointer `type` hits an object counts, while all of `pointers`
+/// are on the object. Of two hands, only the left one's counts. Without a hand or a Reticle, none does.
+bool DoesPositionCount(Teleport::GazeType type, Teleport::GazeType pointers) {
     using GazeType = Teleport::GazeType;
     const bool hasReticle = HasAny(pointers, GazeType::Reticle);
     const bool hasLeftHand = HasAny(pointers, GazeType::LeftHand);
@@ -102,12 +107,10 @@ bool StoresPositionOf(Teleport::GazeType type, Teleport::GazeType pointers) {
 
 }  // namespace
 
-/// Called in each frame for each pointer on the object. Stores where the pointer hits the object. Returns
-/// whether the object reacts to the gaze.
 bool Teleport::OnGazeStay(GazeType type, Vector3 intersectionPosition) {
-    if (!StoresPositionOf(type, mCurGazeType)) return !disabled;
+    if (!DoesPositionCount(type, mCurGazeType)) return !disabled;
 
-    // Store it here, too, since subclasses can override the handler without a GazeType.
+    // Subclasses can override the next handler without storing the position, so store it here.
     m_intersectionPosition = intersectionPosition;
     return OnGazeStay(intersectionPosition) && !disabled;
 }

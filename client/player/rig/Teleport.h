@@ -70,7 +70,8 @@ public:
     virtual void OnDrag(GazeType) {}
     virtual void OnEndDrag(GazeType) {}
 
-    // --- Called by hovering hands. Hands within `m_HandLimit` are passed on to the OnHover functions
+    // --- Called by hovering hands, HoverStay() in each frame. Hands within `m_HandLimit` are passed on to
+    // the OnHover functions
 
     virtual void HoverEnter(GazeType type);
     virtual void HoverExit(GazeType type);
@@ -87,6 +88,8 @@ public:
     virtual bool OnGazeStay(engine::Vector3 intersectionPosition);
     /// Called when the last pointer has left the object.
     virtual void OnGazeExit() {}
+    /// The next three functions are called for each pointer: when it reaches the object, in each frame while
+    /// it's on the object, and when it has left.
     virtual bool OnGazeEnter(GazeType type);
     virtual bool OnGazeStay(GazeType type, engine::Vector3 intersectionPosition);
     virtual void OnGazeExit(GazeType type);
@@ -122,18 +125,18 @@ constexpr bool HasAny(Teleport::GazeType a, Teleport::GazeType b) {
     return (a & b) != Teleport::GazeType::None;
 }
 
-/// Calls `tell` for each interactable (Teleport component) on the object. If a call throws, logs the
+/// Calls `notify` for each interactable (Teleport component) on the object. If a call throws, logs the
 /// exception and goes on with the next one. Returns whether the object has any interactables.
-template <typename Tell>
-bool ForEachInteractable(engine::SceneObject* object, Tell&& tell) {
+template <typename Notify>
+bool ForEachInteractable(engine::SceneObject* object, Notify&& notify) {
     if (!object) return false;
-    // Collect the interactables first, since `tell` may add or remove components.
+    // Collect the interactables first, since `notify` may add or remove components.
     boost::container::small_vector<engine::Ref<Teleport>, 4> receivers;
     for (engine::Component* component : object->Components()) {
         if (auto* receiver = dynamic_cast<Teleport*>(component)) receivers.emplace_back(receiver);
     }
     for (const engine::Ref<Teleport>& receiver : receivers) {
-        if (receiver) engine::CatchAndLog("Interactable", [&] { tell(*receiver); });
+        if (receiver) engine::CatchAndLog("Interactable", [&] { notify(*receiver); });
     }
     return !receivers.empty();
 }

@@ -33,8 +33,8 @@ void TeleportEventListener::OnTriggerUp(GazeType type) { onTriggerUp.Raise(type)
 
 namespace {
 
-/// A tap can reach at most this many colliders under the finger, starting with the nearest.
-constexpr size_t MaxHits = 6;
+/// A tap goes through the colliders under the finger, but reaches only this many of them, the nearest.
+constexpr size_t MaxTappedColliders = 6;
 
 /// Finds the objects under the pointer on canvases. Leaves out objects in the world.
 void CastCanvases(const PointerData& pointer, std::vector<RaycastResult>& results) {
@@ -49,22 +49,25 @@ void CastCanvases(const PointerData& pointer, std::vector<RaycastResult>& result
 
 const std::vector<std::string> TeleportEventListener::ignoreRemoveRayCastObjName = {"HitAvatarBlocker"};
 
-engine::Camera* TeleportEventListener::ClickCamera() {
+/// Returns the third-person camera, in whose view the user taps objects, or null while there is none.
+engine::Camera* TeleportEventListener::FindThirdCamera() {
     using APPFramework::InputSDK::Player;
     if (!m_thirdCamera && Player::IsInstanceValid())
         m_thirdCamera = Player::Instance()->GetComponent<PlayerThirdCamera>();
     return m_thirdCamera ? m_thirdCamera->thirdCamera.Get() : nullptr;
 }
 
+/// Raises `onTriggerClick` if the user taps the object in the view of the third-person camera.
 void TeleportEventListener::OnFrame() {
     const InputSource& input = InputSource::Current();
     if (!input.TapBegan()) return;
-    engine::Camera* camera = ClickCamera();
+    engine::Camera* camera = FindThirdCamera();
     if (!camera) return;
 
     const auto hits = engine::physics::RaycastAll(camera->ScreenPointToRay(input.TapPosition()),
                                                   engine::physics::Unbounded, clickLayerMask);
-    const auto end = hits.begin() + static_cast<ptrdiff_t>(std::min(hits.size(), MaxHits));
+    // The tap also reaches this object behind others, if it's among the nearest ones.
+    const auto end = hits.begin() + static_cast<ptrdiff_t>(std::min(hits.size(), MaxTappedColliders));
     const bool isTapped =
         std::any_of(hits.begin(), end, [&](const engine::RayHit& hit) { return &hit.Object() == &Owner(); });
     if (!isTapped) return;
@@ -80,15 +83,14 @@ bool TeleportEventListener::IsClickOverUI(PointerData& eventData,
                                           std::vector<RaycastResult>& raycastResults) {
     eventData.position = InputSource::Current().TapPosition();
     CastCanvases(eventData, raycastResults);
-    const auto& ignored = ignoreRemoveRayCastObjName;
+    // Objects with these names let taps through to the world.
+    const auto& passable = ignoreRemoveRayCastObjName;
     std::erase_if(raycastResults, [&](const RaycastResult& result) {
-        return std::find(ignored.begin(), ignored.end(), result.object->Name()) != ignored.end();
+        return std::find(passable.begin(), passable.end(), result.object->Name()) != passable.end();
     });
     return !raycastResults.empty();
 }
 
-/// Returns whether the only finger on the screen has touched a canvas in this frame. Unlike IsClickOverUI(),
-/// also counts the objects in `ignoreRemoveRayCastObjName`.
 bool TeleportEventListener::IsClickOverUI2() {
     const auto& touches = InputSource::Current().Touches();
     const bool isNewSingleTouch =

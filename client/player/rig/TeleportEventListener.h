@@ -36,7 +36,9 @@ public:
     /// in `eventData`, and the canvas objects at this position in `raycastResults`.
     static bool IsClickOverUI(engine::ui::PointerData& eventData,
                               std::vector<engine::ui::RaycastResult>& raycastResults);
-    /// Returns whether a single finger is on the screen and has touched a canvas in this frame.
+    /// Returns whether a single finger is on the screen and has touched a canvas in this frame. Unlike
+    /// IsClickOverUI(), also counts the canvas objects that let taps through to the world. The client itself
+    /// doesn't call this.
     static bool IsClickOverUI2();
 
     using Teleport::OnGazeEnter;
@@ -54,8 +56,7 @@ public:
                          (), ())
 
 private:
-    /// Returns the third-person camera, or null while there is none.
-    engine::Camera* ClickCamera();
+    engine::Camera* FindThirdCamera();
 
     engine::Ref<PlayerThirdCamera> m_thirdCamera;
 };

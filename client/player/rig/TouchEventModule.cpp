@@ -15,8 +15,9 @@ std::optional<TouchEventModule::Touch> TouchEventModule::CurrentTouch() {
         return m_currentTouch;
     }
 
-    // In tests on a desktop, the mouse acts as the first finger.
+    // In tests on a desktop, the mouse acts as the first finger, whose id is 0.
     if (m_fingerId != 0) return std::nullopt;
+    // Callers can ask several times in a frame, but the simulated touch advances only once.
     const uint64_t frame = engine::Application::Get().clock.FrameCount();
     const bool isNewFrame = frame != m_lastMouseFrame;
     m_lastMouseFrame = frame;
@@ -43,6 +44,8 @@ TouchPhase NextPhase(TouchPhase phase, bool isButtonHeld) {
 
 }  // namespace
 
+/// Simulates a touch with the mouse. `m_mouseTouch` lasts while the button is held, `m_currentTouch` is what
+/// callers get in this frame. Must run only once per frame.
 void TouchEventModule::SimulateTouch() {
     constexpr int LeftButton = 0;
     const InputSource& input = InputSource::Current();
@@ -53,19 +56,21 @@ void TouchEventModule::SimulateTouch() {
     if (m_mouseTouch) {
         m_mouseTouch->phase = NextPhase(m_mouseTouch->phase, isHeld);
         m_mouseTouch->position = input.MousePosition();
+        // A touch that has lasted only one frame is cancelled. Report no touch then.
         const bool isCancelled = m_mouseTouch->phase == TouchPhase::Cancelled;
         if (!isCancelled) m_currentTouch = m_mouseTouch;
         if (!isHeld) m_mouseTouch.reset();
     }
 
-    // Begin a new touch.
+    // Begin a new touch, even if the button was pressed and released within this frame.
     const bool isPressed = isHeld || input.ButtonWentDown(LeftButton);
     if (!m_currentTouch && isPressed) {
-        m_mouseTouch = Touch{0, TouchPhase::Began, input.MousePosition()};
+        m_mouseTouch = Touch{.finger = 0, .phase = TouchPhase::Began, .position = input.MousePosition()};
         m_currentTouch = m_mouseTouch;
     }
 }
 
+/// Chooses between the mouse and the touchscreen, then returns the current touch.
 std::optional<TouchEventModule::Touch> TouchEventModule::ReadTouch(bool useMouse) {
     m_usesMouse = useMouse;
     return CurrentTouch();

@@ -30,10 +30,8 @@ public:
     }
 
 private:
-    /// Chooses between the mouse and the touchscreen, then returns the current touch.
     std::optional<Touch> ReadTouch(bool useMouse);
     std::optional<Touch> FindFinger() const;
-    /// Updates `m_mouseTouch` and `m_currentTouch` from the mouse. Must run only once per frame.
     void SimulateTouch();
 
     /// `m_currentTouch`: what CurrentTouch() has returned last. `m_mouseTouch`: the touch that the mouse

@@ -49,7 +49,7 @@ Vector3 TrackedRig<T>::bodyDirectionGuess() const {
     const auto head = hmdTransform();
     if (!head) return root.Forward();
     const Vector3 direction = engine::ProjectOnPlane(head->Forward(), root.Up());
-    // If the head is upside down, the body faces the other way.
+    // If the user looks so far down or up that the head is upside down, the body faces the other way.
     return Dot(head->Up(), root.Up()) < 0 ? -direction : direction;
 }
 

@@ -27,16 +27,16 @@ public:
     /// Objects that can be the user's head. The first active one is used.
     std::vector<engine::Ref<engine::Transform>> hmdTransforms;
 
-    /// Returns the user's head, or null if none is active.
+    /// Returns the user's head: the first active object in `hmdTransforms`, or null if there is none.
     engine::Maybe<engine::Transform> hmdTransform() const;
-    /// Returns the height of the head above the origin, divided by the origin's scale. Returns 0 without a
-    /// head.
+    /// Returns the height of the head above the origin as in the real world: that in the scene, divided by
+    /// the origin's scale. Returns 0 without a head.
     float eyeHeight() const;
     /// Returns where the user's feet probably are: below the head, at the height of the rig's origin. Without
     /// a head, returns the origin's position.
     engine::Vector3 feetPositionGuess() const;
-    /// Returns the direction in which the body probably faces, projected onto the floor. The vector isn't
-    /// normalised.
+    /// Returns the direction in which the body probably faces: that of the head, projected onto the floor.
+    /// The vector isn't normalised.
     engine::Vector3 bodyDirectionGuess() const;
 
     void OnCreated() override;

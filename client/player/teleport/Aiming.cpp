@@ -45,6 +45,7 @@ void AttachSource(const Ref<engine::AudioSource>& source, engine::Transform& par
 
 // ---- Starting and ending
 
+/// Lets the user aim with this hand.
 void MoveTeleport::ShowPointer(Hand& hand) {
     if (!visible) ShowArcAndMarkers();
 
@@ -52,11 +53,11 @@ void MoveTeleport::ShowPointer(Hand& hand) {
     const bool isOtherHand = pointerHand != &hand;
     RestoreHover();
     pointerHand = &hand;
-    rayStart = &hand.GetAttachmentTransform("Attach_ControllerTip");
+    controllerTip = &hand.GetAttachmentTransform("Attach_ControllerTip");
     SuspendHover(hand);
 
-    AttachSource(pointerAudioSource, *rayStart);
-    AttachSource(loopingAudioSource, *rayStart);
+    AttachSource(pointerAudioSource, *controllerTip);
+    AttachSource(loopingAudioSource, *controllerTip);
     if (isOtherHand) PlayOnce(pointerAudioSource, pointerStartSound);
 }
 
@@ -64,15 +65,16 @@ void MoveTeleport::ShowArcAndMarkers() {
     pointedAt.marker = nullptr;
     pointerShowStartTime = engine::Now();
     visible = meshFading = true;
+    // The arc replaces this straight line, which is never shown.
     if (pointerLine) pointerLine->Owner().SetActive(false);
     if (teleportArc) teleportArc->Show();
-    ActivateMarkers(/*unlight=*/true);
+    ActivateMarkers(/*endHighlights=*/true);
     // One of these objects is shown when the user starts aiming, the other one when they stop, each only for
     // a moment; see HideExpiredObjects().
     Show(onDeactivateObjectTransform, false);
     Show(onActivateObjectTransform, true);
 
-    // The sound loops silently until the user aims at a target; see HighlightSelected().
+    // The sound loops silently until the user aims at a target; see UpdateHighlight().
     if (loopingAudioSource && pointerLoopSound) {
         loopingAudioSource->SetClip(pointerLoopSound);
         loopingAudioSource->loop = true;
@@ -81,6 +83,7 @@ void MoveTeleport::ShowArcAndMarkers() {
     }
 }
 
+/// Ends the aiming, and hides everything that belongs to it.
 void MoveTeleport::HidePointer() {
     if (visible) pointerHideStartTime = engine::Now();
     visible = false;
@@ -116,7 +119,8 @@ void MoveTeleport::HideExpiredObjects() {
     }
 }
 
-/// Keeps the hand from touching objects while it aims, unless the object that it holds forbids this.
+/// Keeps the hand from hovering over (touching) objects while it aims, unless the object that it holds is set
+/// up to let it touch others.
 void MoveTeleport::SuspendHover(Hand& hand) {
     const auto held = hand.currentAttachedObject();
     heldObjectRules = held ? held->GetComponent<AllowTeleportWhileAttachedToHand>() : nullptr;
@@ -124,57 +128,61 @@ void MoveTeleport::SuspendHover(Hand& hand) {
     if (keepsHover) return;
 
     hoverBeforeAiming = {.hand = &hand, .locked = hand.hoverLocked(), .object = hand.hoveringGameObject()};
-    // A hand that is locked to nothing touches nothing.
+    // Locked to null, the hand touches nothing until RestoreHover().
     hand.HoverLockGo(nullptr);
 }
 
+/// Lets the hand touch objects again as before it started to aim.
 void MoveTeleport::RestoreHover() {
     const Hover original = std::exchange(hoverBeforeAiming, {});
     if (!original.hand) return;
     if (original.locked)
         original.hand->HoverLockGo(original.object.Get());
-    else
+    else  // SuspendHover() has locked the hand to nothing.
         original.hand->HoverUnlockGo(nullptr);
 }
 
-/// Destroys the audio sources that were moved to the user's hand and head, since hand and head outlive this
-/// object.
-void MoveTeleport::DestroyMovedSounds() {
+/// Destroys the audio sources that ShowPointer() and PlayTeleportSound() have attached to the user's hand and
+/// head. Otherwise, they would stay there after the scene has been unloaded.
+void MoveTeleport::DestroyAttachedSources() {
     for (const auto* source : {&pointerAudioSource, &loopingAudioSource, &headAudioSource}) {
-        const bool wasMoved = *source && !(*source)->Owner().IsWithin(Owner());
-        if (wasMoved) (*source)->Owner().Destroy();
+        const bool isAttachedToUser = *source && !(*source)->Owner().IsWithin(Owner());
+        if (isAttachedToUser) (*source)->Owner().Destroy();
     }
 }
 
 // ---- Targets
 
-/// Activates the targets, so that rays can hit them. With `unlight`, also ends their highlighting.
-void MoveTeleport::ActivateMarkers(bool unlight) {
+/// Activates the markers (the targets of teleports), so that rays can hit them. Leaves out those at the
+/// user's feet. With `endHighlights`, also ends their highlighting.
+void MoveTeleport::ActivateMarkers(bool endHighlights) {
     const Vector3 feet = player->feetPositionGuess();
     for (const Marker& marker : teleportMarkers) {
         if (!marker || !marker->markerActive || !marker->ShouldActivate(feet)) continue;
         marker->Owner().SetActive(true);
-        // The target's own callbacks may have destroyed it.
-        if (unlight && marker) marker->Highlight(false);
+        // SetActive() runs callbacks, which may have destroyed the marker.
+        if (endHighlights && marker) marker->Highlight(false);
     }
 }
 
+/// Raises the markers' opacity during the first `meshFadeTime` seconds of aiming.
 void MoveTeleport::FadeMarkersIn() {
     const auto seconds = static_cast<float>(engine::Now() - pointerShowStartTime);
     meshFading = seconds <= meshFadeTime;
     const float share = meshFading ? engine::Clamp01(seconds / meshFadeTime) : 1;
     for (const Marker& marker : teleportMarkers) {
-        if (marker) marker->SetAlpha(share * fullTintAlpha, share);
+        if (marker) marker->SetAlpha(/*tintOpacity=*/share * fullTintAlpha, /*opacityShare=*/share);
     }
 }
 
-/// Highlights the target at which the user aims now, which may be null, instead of the one before, which is
-/// still in `pointedAt`. Also reports the change by sounds and by a pulse of the controller.
-void MoveTeleport::HighlightSelected(engine::Maybe<TeleportMarkerBase> hitMarker) {
-    const bool isSameTarget = pointedAt.marker == hitMarker;
-    if (isSameTarget) {
-        // On a large target, send another pulse after each metre.
-        const bool isNearLastPulse = engine::Distance(lastPulsePosition, pointedAt.position) <= 1;
+/// Moves the highlighting from the marker of the last frame, which is still in `pointedAt`, to the one that
+/// the arc hits now. Each may be null. Sounds and a pulse of the controller report the change.
+void MoveTeleport::UpdateHighlight(engine::Maybe<TeleportMarkerBase> hitMarker) {
+    const bool isSameMarker = pointedAt.marker == hitMarker;
+    if (isSameMarker) {
+        // While the user aims across a large marker, such as a floor, send a pulse for each metre.
+        constexpr float PulseDistance = 1;  // metres
+        const bool isNearLastPulse = engine::Distance(lastPulsePosition, pointedAt.position) <= PulseDistance;
         if (hitMarker && !isNearLastPulse) SendHapticPulse(*hitMarker);
         return;
     }
@@ -190,6 +198,7 @@ void MoveTeleport::HighlightSelected(engine::Maybe<TeleportMarkerBase> hitMarker
     if (loopingAudioSource) loopingAudioSource->SetVolume(hitMarker ? loopingAudioMaxVolume : 0);
 }
 
+/// Makes the controller vibrate for a moment, less for a locked target.
 void MoveTeleport::SendHapticPulse(const TeleportMarkerBase& marker) {
     constexpr uint16_t Firm = 800, Faint = 100;  // microseconds
     lastPulsePosition = pointedAt.position;
@@ -199,6 +208,8 @@ void MoveTeleport::SendHapticPulse(const TeleportMarkerBase& marker) {
 
 // ---- The pointer
 
+/// Returns the offset from the user's feet to the rig's origin. Add it to the point where the feet have to
+/// be, to get the origin's position.
 Vector3 MoveTeleport::FeetOffset() const {
     const auto& origin = player->trackingOriginTransform;
     return origin ? origin->Position() - player->feetPositionGuess() : Vector3();
@@ -207,16 +218,18 @@ Vector3 MoveTeleport::FeetOffset() const {
 /// Returns whether the hand points so high that the user can't teleport: more than 49 degrees upwards or, if
 /// the hand also points backwards, more than 30 degrees.
 bool MoveTeleport::IsBadAngle(Vector3 direction) const {
+    constexpr float SineOf49Degrees = 0.75f, SineOf30Degrees = 0.5f;
     const auto head = player->hmdTransform();
     const float upwards = direction.y;
     const float forwards = head ? engine::Dot(direction, head->Forward()) : 1;
-    return (upwards > 0.75f && forwards > 0) || (upwards > 0.5f && forwards < 0);
+    return (upwards > SineOf49Degrees && forwards > 0) || (upwards > SineOf30Degrees && forwards < 0);
 }
 
+/// Finds the target at which the hand aims, and shows the arc and the target's state.
 void MoveTeleport::UpdatePointer() {
-    if (!rayStart || !teleportArc) return;
-    const Vector3 start = rayStart->Position();
-    const Vector3 direction = rayStart->Forward();
+    if (!controllerTip || !teleportArc) return;
+    const Vector3 start = controllerTip->Position();
+    const Vector3 direction = controllerTip->Forward();
     const bool badAngle = IsBadAngle(direction);
 
     // Draw the arc, and find the target that it hits.
@@ -224,8 +237,8 @@ void MoveTeleport::UpdatePointer() {
     RayHit hit;
     const bool hasHit = teleportArc->DrawArc(hit);
     const auto marker = hasHit && !badAngle ? hit.Object().GetComponentAbove<TeleportMarkerBase>() : nullptr;
-    // This needs the last target, so update `pointedAt` only afterwards.
-    HighlightSelected(marker);
+    // Update `pointedAt` only afterwards: UpdateHighlight() needs the marker of the last frame.
+    UpdateHighlight(marker);
 
     const bool valid = marker && marker->HitValid(hit);
     pointedAt.marker = valid ? marker : nullptr;
@@ -244,9 +257,12 @@ void MoveTeleport::MoveReticles(Vector3 end) {
          {&invalidReticleTransform, &onActivateObjectTransform, &onDeactivateObjectTransform}) {
         MoveTo(*object, end);
     }
+    // This reticle helps to set up a scene: it shows how far the feet are from the rig's origin.
     MoveTo(offsetReticleTransform, end - FeetOffset());
 }
 
+/// Shows by colours and reticles whether the user can teleport to where they aim. `valid`: whether the arc
+/// hits a target, even a locked one.
 void MoveTeleport::ShowTarget(bool valid, bool badAngle, const RayHit& hit) {
     const TeleportMarkerBase* marker = pointedAt.marker.Get();
     const bool locked = marker && marker->locked;
@@ -261,8 +277,8 @@ void MoveTeleport::ShowTarget(bool valid, bool badAngle, const RayHit& hit) {
     Show(offsetReticleTransform, valid && showOffsetReticle);
     UpdateInvalidReticle(!valid && !badAngle, hit);
 
-    // OnFixedStep() shows these objects again as soon as the user aims at a TeleportArea.
     if (valid) return;
+    // Hide the debug view of the floor. OnFixedStep() shows it while the user aims at a TeleportArea.
     if (floorDebugSphere) floorDebugSphere->Owner().SetActive(false);
     if (floorDebugLine) floorDebugLine->Owner().SetActive(false);
 }
@@ -272,6 +288,7 @@ void MoveTeleport::SetPointerColor(Colour color) {
     if (pointerLine) pointerLine->startColour = pointerLine->endColour = color;
 }
 
+/// Shows or hides the reticle that marks a place to which the user can't teleport.
 void MoveTeleport::UpdateInvalidReticle(bool shown, const RayHit& hit) {
     Show(invalidReticleTransform, shown);
     if (!shown || !invalidReticleTransform) return;
@@ -301,6 +318,7 @@ void MoveTeleport::TurnInvalidReticle(Vector3 normal) {
 
 // ---- Debug view of the floor below the target
 
+/// Draws the search for a floor below a TeleportArea: green if there is one, otherwise red.
 void MoveTeleport::OnFixedStep() {
     const float length = floorFixupMaximumTraceDistance;
     if (!visible || !debugFloor || length <= 0) return;

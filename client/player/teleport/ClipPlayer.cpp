@@ -25,7 +25,8 @@ void ClipPlayer::Play() {
 void ClipPlayer::OnFrame() {
     if (!m_playing) return;
     const double time = engine::Now() - m_startTime;
-    m_pose.Apply(Owner(), time, /*formerTime=*/0, /*blendProgress=*/1);
+    // Show only this clip, without a blend from the previous one.
+    m_pose.Apply(Owner(), time, /*previousTime=*/0, /*blendProgress=*/1);
     const bool isOver = !m_clip->loops && time >= m_clip->length;
     if (isOver) Stop();
 }

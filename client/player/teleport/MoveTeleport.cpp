@@ -44,13 +44,16 @@ engine::PropertyName MoveTeleport::TintColor() {
 void MoveTeleport::OnCreated() {
     StoredInstance() = this;
     pointerLine = Owner().GetComponentBelow<engine::LineRenderer>(/*withInactive=*/true);
+    // The opacity up to which the targets fade in when the user starts to aim.
     if (pointVisibleMaterial) fullTintAlpha = pointVisibleMaterial->ColourOrDefault(TintColor()).a;
     teleportArc = GetComponent<TeleportArc>();
     if (teleportArc) teleportArc->traceLayerMask = traceLayerMask;
     if (loopingAudioSource) loopingAudioMaxVolume = loopingAudioSource->Volume();
+    // Scenes contain parts for a preview of the play area, but the client has no such preview.
     Hide(playAreaPreviewCorner);
     Hide(playAreaPreviewSide);
 
+    // The scales of this reticle are relative to the one that the scene has set.
     if (invalidReticleTransform) {
         const float scale = invalidReticleTransform->LocalScale().x;
         invalidReticleMinScale *= scale;
@@ -61,6 +64,7 @@ void MoveTeleport::OnCreated() {
 void MoveTeleport::OnStarted() {
     const auto markers = engine::Scenes::Get().FindAll<TeleportMarkerBase>(/*withInactive=*/true);
     teleportMarkers.assign(markers.begin(), markers.end());
+    // Nobody aims yet.
     HidePointer();
 
     if (Rig::IsInstanceValid()) player = Rig::Instance();
@@ -84,6 +88,7 @@ void MoveTeleport::OnStarted() {
     if (teleportCameraMaskOn) FindOrAddCameraMask();
 }
 
+/// Finds the mask that darkens the edges of the view during moves, or adds it to the head.
 void MoveTeleport::FindOrAddCameraMask() {
     const auto head = player->hmdTransform();
     if (!head) return;
@@ -99,7 +104,7 @@ void MoveTeleport::FindOrAddCameraMask() {
 void MoveTeleport::OnDisabled() { HidePointer(); }
 
 void MoveTeleport::OnDestroyed() {
-    DestroyMovedSounds();
+    DestroyAttachedSources();
 
     // The rig outlives this object, so tell it that the moves have ended.
     if (!player) return;
@@ -116,6 +121,7 @@ void MoveTeleport::OnFrame() {
     UpdateGlide(seconds);
     UpdateTurn(seconds);
 
+    // Only the right hand's touchpad and thumbstick are used.
     const auto hand = player->rightHand();
     if (!hand) {
         if (visible) HidePointer();
@@ -132,18 +138,22 @@ void MoveTeleport::OnFrame() {
     HideExpiredObjects();
 }
 
+/// Handles the hand's touchpad and thumbstick. Returns the hand if it starts to aim in this frame, otherwise
+/// null.
 Maybe<Hand> MoveTeleport::HandleTouchpad(Hand& hand) {
     using Area = TouchpadAreaEnums;
-    const auto [area, last] = UpdatePressedArea(hand);
-    const bool stopsToAim = last == Area::Front && area != Area::Front;
-    const bool startsToAim = last != Area::Front && area == Area::Front;
+    const auto [area, lastArea] = UpdatePressedArea(hand);
+    const bool stopsToAim = lastArea == Area::Front && area != Area::Front;
+    const bool startsToAim = lastArea != Area::Front && area == Area::Front;
 
     if (visible && stopsToAim && pointerHand == &hand) TryTeleportPlayer();
-    HandleArea(area, /*isNewPress=*/area != last);
+    HandleArea(area, /*isNewPress=*/area != lastArea);
+    // Thumbsticks also report their position on the axes of the touchpad.
     HandleStick(MotionController::Instance()->GetAxisEx(AxisEnums::TouchpadRight));
     return startsToAim ? &hand : nullptr;
 }
 
+/// Returns the area of the touchpad that the user presses: in this frame and in the last one.
 MoveTeleport::PressedArea MoveTeleport::UpdatePressedArea(Hand& hand) {
     const auto entry = pressedAreas.find(hand.InstanceId());
     const bool wasPressed = entry != pressedAreas.end();
@@ -172,7 +182,8 @@ void MoveTeleport::HandleArea(TouchpadAreaEnums area, bool isNewPress) {
     PerformAction(area);
 }
 
-/// Does the same as HandleArea() for the thumbstick. At most one action is performed in a frame.
+/// Turns the user or moves them back while they push the thumbstick to a side or back: at most one action in
+/// a frame. A push forward aims a teleport instead; see IsStickForward().
 void MoveTeleport::HandleStick(Vector2 stick) {
     struct Push {
         TouchpadAreaEnums area;
@@ -192,8 +203,8 @@ void MoveTeleport::HandleStick(Vector2 stick) {
     }
 }
 
-/// Returns when the user last turned or stepped back with an area of the touchpad, or with the same push of
-/// the thumbstick. Returns null for areas that do neither.
+/// Returns when the user last turned or stepped back by means of this area, or null if the area does neither.
+/// The next such action has to wait for `touchpadActionInterval`. Callers update the time.
 double* MoveTeleport::LastActionTime(TouchpadAreaEnums area) {
     switch (area) {
         case TouchpadAreaEnums::Right:
@@ -216,7 +227,7 @@ void MoveTeleport::PerformAction(TouchpadAreaEnums area) {
 /// Shows the pointer if a hand starts to aim in this frame, and hides it when the press has ended.
 /// `aimingHand`: the hand that starts to aim, or null.
 void MoveTeleport::UpdateVisibility(Maybe<Hand> aimingHand) {
-    // If the hand no longer holds the object that allowed the user to teleport, forget this permission.
+    // If the hand no longer holds the object to which these rules belong, they don't count any more.
     const auto holder = pointerHand ? pointerHand : player->rightHand();
     if (heldObjectRules && holder->currentAttachedObject() != &heldObjectRules->Owner())
         heldObjectRules = nullptr;
@@ -267,6 +278,9 @@ bool MoveTeleport::GetTouchpadPressing(Hand* hand) const {
     const auto controllers = MotionController::Instance();
     return controllers->GetButton(VR::KeyEnums::TouchpadPressedRight) || IsStickForward(*controllers);
 }
+
+// While the thumbstick is pushed forward, the next two functions return true in every frame.
+
 bool MoveTeleport::WasTeleportButtonPressed(Hand* hand) const {
     if (!IsEligibleRightHand(hand)) return false;
     const auto controllers = MotionController::Instance();
@@ -280,14 +294,14 @@ bool MoveTeleport::WasTeleportButtonReleased(Hand* hand) const {
 
 namespace {
 
-/// Returns the area in which a hand's touchpad or thumbstick is touched. `left`, `right`: the axes to read
-/// for a left and for a right hand.
-VR::TouchpadAreaEnums AreaOf(const Hand* hand, VR::AxisEnums left, VR::AxisEnums right, float threshold) {
+/// Returns the area in which a hand's touchpad is touched, or to which its thumbstick is pushed.
+VR::TouchpadAreaEnums AreaOf(const Hand* hand, VR::AxisEnums leftHandAxis, VR::AxisEnums rightHandAxis,
+                             float threshold) {
     const auto type = hand ? hand->gazeType : Teleport::GazeType::None;
     const bool isLeft = type == Teleport::GazeType::LeftHand;
     const bool isRight = type == Teleport::GazeType::RightHand;
     if (!isLeft && !isRight) return VR::TouchpadAreaEnums::None;
-    return MotionController::Instance()->GetTouchpadArea(isLeft ? left : right, threshold);
+    return MotionController::Instance()->GetTouchpadArea(isLeft ? leftHandAxis : rightHandAxis, threshold);
 }
 
 }  // namespace

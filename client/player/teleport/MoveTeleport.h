@@ -84,6 +84,8 @@ public:
 
     // --- Buttons of a hand. `hand` may be null
 
+    /// Returns whether the hand is free to aim a teleport: it touches nothing, and holds nothing that forbids
+    /// it.
     bool IsEligibleForTeleport(Hand* hand) const;
     bool GetTouchpadPressing(Hand* hand) const;
     bool IsTeleportButtonDown(Hand* hand) const { return GetTouchpadPressing(hand); }
@@ -102,6 +104,7 @@ public:
     BOOST_DESCRIBE_CLASS(MoveTeleport, (TeleportSettings), (), (), ())
 
 private:
+    /// The user's rig. In this class, `Player` is an event.
     using Rig = InputSDK::Player;
     using Marker = engine::Ref<TeleportMarkerBase>;
 
@@ -120,7 +123,6 @@ private:
 
     // --- Updates in each frame
 
-    /// Handles the hand's touchpad. Returns the hand if it starts to aim in this frame, otherwise null.
     engine::Maybe<Hand> HandleTouchpad(Hand& hand);
     PressedArea UpdatePressedArea(Hand& hand);
     void HandleArea(TouchpadAreaEnums area, bool isNewPress);
@@ -130,8 +132,6 @@ private:
     void UpdateVisibility(engine::Maybe<Hand> aimingHand);
     bool IsEligibleRightHand(Hand* hand) const;
     bool IsStickForward(const MotionController& controllers) const;
-    /// Returns the offset from the user's feet to the rig's origin. Add it to the point where the feet have
-    /// to be, to get the origin's position.
     engine::Vector3 FeetOffset() const;
 
     // --- Aiming
@@ -145,15 +145,15 @@ private:
     void UpdateInvalidReticle(bool shown, const engine::RayHit& hit);
     void TurnInvalidReticle(engine::Vector3 normal);
     void MoveReticles(engine::Vector3 end);
-    void HighlightSelected(engine::Maybe<TeleportMarkerBase> hitMarker);
+    void UpdateHighlight(engine::Maybe<TeleportMarkerBase> hitMarker);
     void SendHapticPulse(const TeleportMarkerBase& marker);
     void SetPointerColor(engine::Colour color);
     void FadeMarkersIn();
     void HideExpiredObjects();
-    void ActivateMarkers(bool unlight);
+    void ActivateMarkers(bool endHighlights);
     void SuspendHover(Hand& hand);
     void RestoreHover();
-    void DestroyMovedSounds();
+    void DestroyAttachedSources();
 
     // --- Moves
 
@@ -167,8 +167,6 @@ private:
     void TeleportBack();
     std::optional<Landing> FindLandingBehind(const engine::Transform& head, engine::Vector3 up) const;
     void TurnPlayer(float degrees);
-    /// Moves the rig's origin to `target`, smoothly or at once. Returns false and does nothing while the user
-    /// is being turned.
     bool MoveOriginTo(engine::Vector3 target);
     void NotifyArrival();
     void UpdateGlide(float seconds);
@@ -177,10 +175,10 @@ private:
     void PlaceInTurn(float share);
     void ChangeTurnParent(engine::Transform* parent);
     void PlayMaskEffect();
-    /// The next two functions tell the rig that a teleport has started or ended. Repeated calls have no
-    /// effect.
     void ReportTeleportStart();
     void ReportTeleportEnd();
+    void ReportTurnStart();
+    void ReportTurnEnd();
 
     engine::Ref<Rig> player;
     engine::Ref<TeleportArc> teleportArc;
@@ -188,7 +186,9 @@ private:
     std::vector<Marker> teleportMarkers;
 
     engine::Ref<Hand> pointerHand;
-    Place rayStart;
+    Place controllerTip;
+    /// `visible`: whether the user is aiming, so that the arc and the targets are visible. `meshFading`:
+    /// whether the targets are still fading in.
     bool visible = false, meshFading = false;
     double pointerShowStartTime = 0, pointerHideStartTime = 0;
     float fullTintAlpha = 0;
@@ -206,6 +206,7 @@ private:
         engine::Ref<engine::SceneObject> object;
     };
     Hover hoverBeforeAiming;
+    /// The rules of the object that the aiming hand holds, or null if there are none.
     engine::Ref<AllowTeleportWhileAttachedToHand> heldObjectRules;
 
     /// For each hand whose touchpad is pressed: the area in which the press began. The key is the hand's
@@ -228,11 +229,11 @@ private:
         float time = 0;
         /// Local position of the rig's origin after the last step of the smooth move. If it has changed
         /// since, other code has moved the user.
-        engine::Vector3 last;
+        engine::Vector3 lastLocalPosition;
     } glide;
     struct {
         bool running = false;
-        engine::Quaternion from, to;
+        engine::Quaternion fromRotation, toRotation;
         /// `parent`: parent of the rig's origin, for example a vehicle that moves during the turn. The other
         /// four: the origin's position at the start and the end of the turn, relative to `parent` and in
         /// world space.

@@ -21,6 +21,7 @@ constexpr float Tolerance = 1e-4f;
 
 /// Returns the nearest hit, or std::nullopt if there is none. Ignores objects with an IgnoreTeleportTrace.
 std::optional<RayHit> FindNearestHit(const engine::Ray& ray, float length, uint32_t layers) {
+    // RaycastAll() returns the nearest hit first.
     for (const RayHit& hit : engine::physics::RaycastAll(ray, length, layers)) {
         const auto ignore = hit.Object().GetComponent<IgnoreTeleportTrace>();
         const bool isIgnored = ignore && ignore->IgnoreTeleport(hit);
@@ -52,12 +53,14 @@ Vector3 BackwardDirection(const engine::Transform& head, Vector3 up) {
 
 // ---- Teleports
 
+/// Starts a teleport to the target at which the user aims. Does nothing if that isn't possible, or if another
+/// teleport is about to begin.
 void MoveTeleport::TryTeleportPlayer() {
     const bool isAlreadyWaiting = teleportTask.Running();
     if (!visible || isAlreadyWaiting || !pointedAt.marker || pointedAt.marker->locked) return;
     nextLanding = pointedAt;
 
-    // Leave more time for a teleport to another scene.
+    // Leave more time for a teleport to another scene, which other code has to load.
     double delay = teleportFadeTime;
     if (LeadsToOtherScene(dynamic_cast<TeleportPoint*>(nextLanding.marker.Get()))) {
         delay *= 3;
@@ -68,6 +71,7 @@ void MoveTeleport::TryTeleportPlayer() {
     teleportTask = StartTask(TeleportLater(delay));
 }
 
+/// Plays the sound at the user's head, so that it stays with the user during the teleport.
 void MoveTeleport::PlayTeleportSound() {
     const auto head = player->hmdTransform();
     if (!headAudioSource || !head) return;
@@ -83,8 +87,9 @@ engine::Task<> MoveTeleport::TeleportLater(double seconds) {
     TeleportPlayer();
 }
 
-/// Teleports the user to `teleportingToMarker`: the target that they chose, which is also in `nextLanding`,
-/// or the spawn point at the start of the scene. In the second case, `nextLanding.marker` is null.
+/// Teleports the user to `teleportingToMarker`. This is the target that they have chosen or, at the start of
+/// the scene, a spawn point. Only a chosen target is also in `nextLanding`, so the events pass null for a
+/// spawn point.
 void MoveTeleport::TeleportPlayer() {
     OnTeleportArrive = nullptr;
     ReportTeleportStart();
@@ -93,6 +98,7 @@ void MoveTeleport::TeleportPlayer() {
     const Marker target = teleportingToMarker;
     const auto* point = dynamic_cast<TeleportPoint*>(target.Get());
     if (LeadsToOtherScene(point)) {
+        // The user stays in place until the scene changes, so the event `Player` isn't raised.
         EndWithoutMove();
         point->TeleportToScene();
         return;
@@ -118,8 +124,8 @@ void MoveTeleport::EndWithoutMove() {
     ReportTeleportEnd();
 }
 
-/// Returns where the feet land on a target: at a TeleportPoint itself, otherwise where the user aimed, or on
-/// the floor below a TeleportArea.
+/// Returns where the feet land: on the TeleportPoint itself, on the floor below a TeleportArea, or otherwise
+/// where the user has aimed.
 Vector3 MoveTeleport::LandingPosition(const TeleportMarkerBase& target) const {
     if (dynamic_cast<const TeleportPoint*>(&target)) return target.Transform().Position();
 
@@ -145,11 +151,13 @@ void MoveTeleport::TeleportPlayerToPosition(Vector3 position, std::function<void
     MoveOriginTo(position + FeetOffset());
 }
 
+/// Moves the user a step back, if there is a target on which they would land.
 void MoveTeleport::TeleportBack() {
     const auto head = player->hmdTransform();
     const auto& origin = player->trackingOriginTransform;
     if (!head || !origin) return;
-    ActivateMarkers(/*unlight=*/false);
+    // Targets are only hit by rays while they are active.
+    ActivateMarkers(/*endHighlights=*/false);
     const std::optional<Landing> landing = FindLandingBehind(*head, origin->Up());
     if (!landing) return;
 
@@ -157,6 +165,7 @@ void MoveTeleport::TeleportBack() {
     ReportTeleportStart();
     PlayerPre.Send(marker);
     teleportingToMarker = marker;
+    // If this replaces a move for another component, don't call that component's callback.
     OnTeleportArrive = nullptr;
     const bool hasMoved = MoveOriginTo(landing->position + FeetOffset());
     Player.Send(marker);
@@ -184,29 +193,34 @@ std::optional<MoveTeleport::Landing> MoveTeleport::FindLandingBehind(const engin
 
 // ---- Smooth moves (glides)
 
+/// Moves the rig's origin to `target`, smoothly or at once. Returns false and does nothing while the user is
+/// being turned.
 bool MoveTeleport::MoveOriginTo(Vector3 target) {
     const auto& origin = player->trackingOriginTransform;
     if (turn.running || !origin) return false;
 
     if (teleportLerpOn) {
-        glide = {.running = true, .from = origin->Position(), .to = target, .time = 0, .last = {}};
+        glide = {
+            .running = true, .from = origin->Position(), .to = target, .time = 0, .lastLocalPosition = {}};
         PlayMaskEffect();
         return true;
     }
 
     origin->SetPosition(target);
+    // End the highlighting before the arrival is reported, as in a smooth move.
     if (teleportingToMarker) teleportingToMarker->Highlight(false);
     NotifyArrival();
     return true;
 }
 
+/// Continues a glide (a smooth move), and ends it after `teleportLerpTime` seconds.
 void MoveTeleport::UpdateGlide(float seconds) {
     const auto& origin = player->trackingOriginTransform;
     if (!glide.running || !origin) return;
 
     // If other code has moved the user since the last step, leave the user there.
     const bool hasMoved = glide.time > 0;
-    const bool wasMovedByOthers = hasMoved && origin->LocalPosition() != glide.last;
+    const bool wasMovedByOthers = hasMoved && origin->LocalPosition() != glide.lastLocalPosition;
     if (wasMovedByOthers) {
         glide.running = false;
         NotifyArrival();
@@ -221,9 +235,11 @@ void MoveTeleport::UpdateGlide(float seconds) {
         return;
     }
     origin->SetPosition(engine::Lerp(glide.from, glide.to, glide.time / teleportLerpTime));
-    glide.last = origin->LocalPosition();
+    glide.lastLocalPosition = origin->LocalPosition();
 }
 
+/// Reports the end of a move: by the event PlayerArrived if it led to a target, otherwise to the component
+/// that has requested it.
 void MoveTeleport::NotifyArrival() {
     // Reset the members before notifying anyone, since a listener may start the next move.
     const Marker marker = std::exchange(teleportingToMarker, nullptr);
@@ -235,6 +251,7 @@ void MoveTeleport::NotifyArrival() {
     if (!marker && onArrive) onArrive();
 }
 
+/// Tells the rig that a teleport has started. Like ReportTeleportEnd(), has no effect if it's called again.
 void MoveTeleport::ReportTeleportStart() {
     if (teleportReported) return;
     teleportReported = true;
@@ -252,6 +269,7 @@ void MoveTeleport::PlayMaskEffect() {
 
 // ---- Turns
 
+/// Turns the user about the vertical axis, smoothly or at once. Does nothing during another move.
 void MoveTeleport::TurnPlayer(float degrees) {
     const auto& origin = player->trackingOriginTransform;
     if (!player->hmdTransform() || !origin) return;
@@ -259,31 +277,42 @@ void MoveTeleport::TurnPlayer(float degrees) {
     if (isMoving) return;
 
     // Turn the user about the feet, which are usually not at the rig's origin.
-    const Quaternion change = Quaternion::AngleAxis(degrees, origin->Up());
-    const Quaternion rotation = change * origin->Rotation();
-    const Vector3 offset = FeetOffset();
-    const Vector3 target = origin->Position() - (offset - change * offset);
+    const Quaternion extraRotation = Quaternion::AngleAxis(degrees, origin->Up());
+    const Quaternion newRotation = extraRotation * origin->Rotation();
+    const Vector3 feetToOrigin = FeetOffset();
+    const Vector3 newPosition = origin->Position() - (feetToOrigin - extraRotation * feetToOrigin);
 
-    player->StartRotate();
-    PlayerRotationStart.Send();
+    ReportTurnStart();
     if (!teleportLerpOn) {
-        origin->SetPositionAndRotation(target, rotation);
-        PlayerRotationStop.Send();
-        player->StopRotate();
+        origin->SetPositionAndRotation(newPosition, newRotation);
+        ReportTurnEnd();
         return;
     }
 
+    // Turn relative to the parent, which can be a moving vehicle. The positions in world space are needed if
+    // the parent changes during the turn; see ChangeTurnParent().
     engine::Transform* parent = origin->Parent();
     turn = {.running = true,
-            .from = origin->Rotation(),
-            .to = rotation,
+            .fromRotation = origin->Rotation(),
+            .toRotation = newRotation,
             .parent = parent,
             .localFrom = origin->LocalPosition(),
-            .localTo = parent ? parent->PointToLocal(target) : target,
+            .localTo = parent ? parent->PointToLocal(newPosition) : newPosition,
             .worldFrom = origin->Position(),
-            .worldTo = target,
+            .worldTo = newPosition,
             .time = 0};
     PlayMaskEffect();
+}
+
+// The next two functions notify the listeners of this class and those of the rig.
+
+void MoveTeleport::ReportTurnStart() {
+    player->StartRotate();
+    PlayerRotationStart.Send();
+}
+void MoveTeleport::ReportTurnEnd() {
+    PlayerRotationStop.Send();
+    player->StopRotate();
 }
 
 void MoveTeleport::UpdateTurn(float seconds) {
@@ -300,12 +329,11 @@ void MoveTeleport::UpdateTurn(float seconds) {
 void MoveTeleport::CompleteTurn() {
     if (!turn.running) return;
     turn.running = false;
-    PlaceInTurn(1);
-    PlayerRotationStop.Send();
-    player->StopRotate();
+    PlaceInTurn(/*share=*/1);
+    ReportTurnEnd();
 }
 
-/// Moves the rig's origin to where it is after a share of the turn, from 0 to 1.
+/// Moves and turns the rig's origin as it is after this share of the turn, from 0 to 1.
 void MoveTeleport::PlaceInTurn(float share) {
     engine::Transform& origin = *player->trackingOriginTransform;
     engine::Transform* parent = origin.Parent();
@@ -313,7 +341,7 @@ void MoveTeleport::PlaceInTurn(float share) {
     origin.SetLocalPosition(engine::Lerp(turn.localFrom, turn.localTo, share));
     // If the parent changes during the turn, ChangeTurnParent() needs the destination in world space.
     turn.worldTo = parent ? parent->PointToWorld(turn.localTo) : turn.localTo;
-    origin.SetRotation(engine::Lerp(turn.from, turn.to, share));
+    origin.SetRotation(engine::Lerp(turn.fromRotation, turn.toRotation, share));
 }
 
 /// Continues the turn relative to another parent, for example because the user has boarded a vehicle.

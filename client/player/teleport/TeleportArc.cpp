@@ -16,7 +16,7 @@ void TeleportArc::SetArcData(Vector3 position, Vector3 velocity, bool gravity, b
     m_startVelocity = velocity;
     m_hasGravity = gravity;
 
-    // Start the dashes at the hand again as soon as the whole arc is drawn.
+    // When the whole arc appears again, let its dashes start at the hand.
     const bool becomesValid = arcInvalid && !pointsTooHigh;
     if (becomesValid) m_dashStartTime = engine::Now();
     arcInvalid = pointsTooHigh;
@@ -55,6 +55,7 @@ float TeleportArc::FindProjectileCollision(RayHit& hitInfo) const {
 
 void TeleportArc::OnStarted() { m_dashStartTime = engine::Now(); }
 
+/// Creates the lines again if their settings have changed.
 void TeleportArc::OnFrame() {
     const bool isUpToDate = thickness == m_builtThickness && segmentCount == m_builtSegmentCount;
     if (isUpToDate) return;
@@ -63,6 +64,7 @@ void TeleportArc::OnFrame() {
     m_builtSegmentCount = segmentCount;
 }
 
+/// Creates a line for each dash that can be visible.
 void TeleportArc::CreateLineRendererObjects() {
     if (m_lineParent) m_lineParent->Destroy();
     m_lineParent = SceneObject::Create("ArcObjects", &Owner());
@@ -96,55 +98,59 @@ void TeleportArc::SetColor(engine::Colour color) {
 }
 
 bool TeleportArc::DrawArc(RayHit& hitInfo) {
-    const float step = StepTime();
-    // Where the first whole dash begins.
-    float start = static_cast<float>(engine::Now() - m_dashStartTime) * arcSpeed;
-    // When the dashes have moved on by one dash and one gap, the picture is the same as at the beginning.
-    if (start > step + segmentBreak) {
+    const float dashLength = StepTime();
+    // Where the first whole dash begins, in seconds of flight, like all positions and lengths on the arc.
+    float dashStart = static_cast<float>(engine::Now() - m_dashStartTime) * arcSpeed;
+    // When the dashes have moved on by one dash and one gap (`segmentBreak`), they look the same as at the
+    // beginning.
+    if (dashStart > dashLength + segmentBreak) {
         m_dashStartTime = engine::Now();
-        start = 0;
+        dashStart = 0;
     }
 
     const float hitTime = FindProjectileCollision(hitInfo);
     const bool hasHit = hitTime != Never;
     if (arcInvalid) {
         // Draw only a short line at the hand.
-        DrawArcSegment(0, 0, std::min(hitTime, step));
+        DrawArcSegment(/*index=*/0, /*startTime=*/0, std::min(hitTime, dashLength));
         HideLineSegments(1);
-    } else if (start >= hitTime) {
+    } else if (dashStart >= hitTime) {
+        // The arc ends before its first whole dash.
         HideLineSegments(0);
     } else {
-        DrawDashes(start, hitTime);
+        DrawDashes(dashStart, hitTime);
     }
     return hasHit;
 }
 
-/// Draws the arc as dashes, up to `hitTime` or to the end of the arc. The first whole dash begins at `start`.
-void TeleportArc::DrawDashes(float start, float hitTime) {
-    const float step = StepTime();
-    size_t line = 0;
+/// Draws the arc as dashes, up to `hitTime` or to the end of the arc. The first whole dash begins at
+/// `dashStart`.
+void TeleportArc::DrawDashes(float dashStart, float hitTime) {
+    const float dashLength = StepTime();
+    size_t index = 0;
 
-    // Draw the visible part of the dash that is just leaving the hand.
-    if (start > segmentBreak) {
-        DrawArcSegment(line, 0, std::min(start - segmentBreak, hitTime));
-        ++line;
+    // Draw what is visible of the dash before, which is just leaving the hand. It ends one gap earlier.
+    if (dashStart > segmentBreak) {
+        DrawArcSegment(index, /*startTime=*/0, std::min(dashStart - segmentBreak, hitTime));
+        ++index;
     }
 
-    while (line < m_lines.size()) {
-        const float end = start + step;
-        const float visibleEnd = std::min({end, arcDuration, hitTime});
-        DrawArcSegment(line, start, visibleEnd);
-        ++line;
-        const bool isLastDash = end >= arcDuration || visibleEnd >= hitTime;
+    while (index < m_lines.size()) {
+        const float dashEnd = dashStart + dashLength;
+        const float visibleEnd = std::min({dashEnd, arcDuration, hitTime});
+        DrawArcSegment(index, dashStart, visibleEnd);
+        ++index;
+        const bool isLastDash = dashEnd >= arcDuration || visibleEnd >= hitTime;
         if (isLastDash) break;
 
-        start = end + segmentBreak;
-        const bool isBehindEnd = start >= hitTime || start >= arcDuration;
-        if (isBehindEnd) break;
+        dashStart = dashEnd + segmentBreak;
+        const bool isBehindArc = dashStart >= hitTime || dashStart >= arcDuration;
+        if (isBehindArc) break;
     }
-    HideLineSegments(line);
+    HideLineSegments(/*first=*/index);
 }
 
+/// Draws the arc between two times as a straight line, with the line renderer `index`.
 void TeleportArc::DrawArcSegment(size_t index, float startTime, float endTime) {
     if (index >= m_lines.size() || !m_lines[index]) return;
     m_lines[index]->SetEnabled(true);

@@ -23,6 +23,8 @@ public:
     /// Bit mask of the layers that stop the arc.
     uint32_t traceLayerMask = 0;
 
+    /// Sets the path: that of an object thrown from `position`. If the hand points too high for a teleport,
+    /// DrawArc() draws only the beginning of the arc.
     void SetArcData(engine::Vector3 position, engine::Vector3 velocity, bool gravity, bool pointsTooHigh);
     engine::Vector3 GetArcPositionAtTime(float time) const;
 
@@ -44,8 +46,7 @@ protected:
     /// Hit time of an arc that hits nothing.
     static constexpr float Never = engine::physics::Unbounded;
 
-    /// Finds the first hit that stops the arc. `passes` returns whether the arc passes through a hit. The ray
-    /// extends slightly beyond `length`, so that no collider is missed between two pieces of the arc.
+    /// Finds the first hit that stops the arc. `passes` returns whether the arc passes through a hit.
     template <typename Passes>
     bool Trace(const engine::Ray& ray, float length, engine::RayHit& hit, Passes&& passes) const;
     float StepTime() const { return arcDuration / static_cast<float>(segmentCount); }
@@ -56,8 +57,7 @@ protected:
 private:
     void CreateLineRendererObjects();
     float FindProjectileCollision(engine::RayHit& hitInfo) const;
-    void DrawDashes(float start, float hitTime);
-    /// Draws the arc between two times as a straight line, with the line renderer `index`.
+    void DrawDashes(float dashStart, float hitTime);
     void DrawArcSegment(size_t index, float startTime, float endTime);
     void HideLineSegments(size_t first);
 
@@ -72,8 +72,11 @@ private:
     engine::Ref<engine::SceneObject> m_lineParent;
 };
 
+/// Finds the nearest hit that stops a straight piece of the arc. `passes` returns whether the arc passes
+/// through a hit.
 template <typename Passes>
 bool TeleportArc::Trace(const engine::Ray& ray, float length, engine::RayHit& hit, Passes&& passes) const {
+    // Search slightly further, so that no collider is missed between two pieces of the arc.
     constexpr float Beyond = 1e-3f;  // metres
     for (const engine::RayHit& candidate :
          engine::physics::RaycastAll(ray, length + Beyond, traceLayerMask)) {

@@ -45,6 +45,7 @@ void TeleportCameraMask::SetMaskShaderAndTextureAndInit(Asset<engine::Shader> sh
 
     if (findSubCamera) {
         const auto cameras = Owner().GetComponentsBelow<engine::Camera>(/*withInactive=*/true);
+        // Without cameras, leave it to OnFrame() to disable this mask.
         if (cameras.empty()) return;
         AddSubMasks(cameras);
     }
@@ -65,13 +66,12 @@ void TeleportCameraMask::AddSubMasks(const std::vector<engine::Camera*>& cameras
     }
 }
 
-/// Starts this mask and those on the cameras of the eyes. `targetDist` has no effect.
 void TeleportCameraMask::StartMaskEffect(float duration, float targetDist) {
     if (duration <= 0) return;
     SetEnabled(true);
     m_elapsedSeconds = 0;
     m_duration = duration;
-    m_isDarkening = true;
+    m_isEffectRunning = true;
     UpdateMaterial();
     for (const auto& mask : m_subMasks) {
         if (mask) mask->StartMaskEffect(duration, targetDist);
@@ -79,8 +79,8 @@ void TeleportCameraMask::StartMaskEffect(float duration, float targetDist) {
 }
 
 void TeleportCameraMask::OnFrame() {
-    // Disable the mask one frame after the end of its effect.
-    if (!m_isDarkening) {
+    // The effect ended in the last frame, or hasn't been started yet.
+    if (!m_isEffectRunning) {
         SetEnabled(false);
         return;
     }
@@ -90,23 +90,26 @@ void TeleportCameraMask::OnFrame() {
     const bool isOver = m_elapsedSeconds > m_duration - Tolerance;
     if (isOver) {
         m_elapsedSeconds = m_duration;
-        m_isDarkening = false;
+        m_isEffectRunning = false;
     }
     UpdateMaterial();
 }
 
-/// Sets the range of the mask: it rises from TARGET_MATERIAL_RANGE to 1 and falls back again.
+/// Sets how far the darkness has spread from the edges of the view: it grows until the middle of the effect,
+/// then shrinks again.
 void TeleportCameraMask::UpdateMaterial() {
-    if (!material()) return;
+    const Asset<Material>& maskMaterial = material();
+    if (!maskMaterial) return;
     constexpr float Lowest = TARGET_MATERIAL_RANGE, TurningPoint = TARGET_TO_ORIGIN_TIME_PERCENT;
     const float progress = m_elapsedSeconds / m_duration;
     const float range = progress < TurningPoint
                             ? engine::Lerp(Lowest, 1, progress / TurningPoint)
                             : engine::Lerp(1, Lowest, (progress - TurningPoint) / (1 - TurningPoint));
-    m_material->SetFloat("_MaskRange", range);
+    maskMaterial->SetFloat("_MaskRange", range);
 }
 
-/// Returns by how much the middle of the mask is shifted: to opposite sides for the two eyes.
+/// Returns by how much the middle of the mask is shifted: to opposite sides for the two eyes. Without an eye
+/// of its own, the mask takes that of its camera.
 float TeleportCameraMask::CenterOffset() {
     if (m_type == Type::LeftEye) return -MASK_UV_OFFSET;
     if (m_type == Type::RightEye) return MASK_UV_OFFSET;
@@ -116,10 +119,11 @@ float TeleportCameraMask::CenterOffset() {
     return m_camera->eye == engine::CameraEye::Left ? -MASK_UV_OFFSET : MASK_UV_OFFSET;
 }
 
+/// Draws the camera's picture with darkened edges.
 void TeleportCameraMask::OnImage(const Asset<engine::RenderTexture>& source,
                                  const Asset<engine::RenderTexture>& destination) {
     // Without a mask to draw, copy the picture as it is.
-    if (!m_isDarkening || !material()) {
+    if (!m_isEffectRunning || !material()) {
         engine::DrawTexture(source, destination);
         return;
     }

@@ -23,11 +23,11 @@ public:
     /// Returns the material that draws the mask, or null if no shader is set.
     const engine::Asset<engine::Material>& material();
     /// Sets the shader and the texture. With `findSubCamera`, also adds a mask to each other camera below
-    /// this object.
+    /// this object, such as those of the eyes.
     void SetMaskShaderAndTextureAndInit(engine::Asset<engine::Shader> shader,
                                         engine::Asset<engine::Texture> maskTex, bool findSubCamera,
                                         TeleportCameraMaskType type);
-    /// Darkens the edges for `duration` seconds. `targetDist` isn't used.
+    /// Darkens the edges of the view for `duration` seconds, also in SubMasks(). `targetDist` has no effect.
     void StartMaskEffect(float duration, float targetDist = -1);
     const std::vector<engine::Ref<TeleportCameraMask>>& SubMasks() const { return m_subMasks; }
     TeleportCameraMaskType MaskType() const { return m_type; }
@@ -49,7 +49,7 @@ private:
     TeleportCameraMaskType m_type = TeleportCameraMaskType::Both;
     engine::Asset<engine::Material> m_material;
     engine::Ref<engine::Camera> m_camera;
-    bool m_isDarkening = false;
+    bool m_isEffectRunning = false;
     float m_elapsedSeconds = 0, m_duration = 0;
     std::vector<engine::Ref<TeleportCameraMask>> m_subMasks;
 };

@@ -4,15 +4,17 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
+/// Hides the laser of the hand that aims a teleport, so that only the teleport's arc starts at this hand.
 void TeleportLaserAutoHide::OnFrame() {
     const auto teleport = MoveTeleport::instance();
     const auto hand = teleport ? teleport->PointerHand() : nullptr;
     const bool hasChanged = pointerHand != hand;
-    if (hasChanged) HideLaserOf(hand);
+    if (hasChanged) HideOnlyLaserOf(hand);
 }
 
-/// Shows the laser that this component has hidden, and hides that of `hand`, which may be null.
-void TeleportLaserAutoHide::HideLaserOf(engine::Maybe<Hand> hand) {
+/// Hides the laser of `hand`, which may be null. Before that, shows the laser again that this component has
+/// hidden for another hand.
+void TeleportLaserAutoHide::HideOnlyLaserOf(engine::Maybe<Hand> hand) {
     const auto formerLaser = pointerHand ? pointerHand->LaserPointer() : nullptr;
     if (formerLaser && m_hasHiddenLaser) formerLaser->Owner().SetActive(true);
 

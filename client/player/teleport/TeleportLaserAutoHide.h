@@ -9,12 +9,12 @@ class TeleportLaserAutoHide : public engine::Component {
 public:
     void OnFrame() override;
     /// Shows a hidden laser again, since the hand outlives this object.
-    void OnDisabled() override { HideLaserOf(nullptr); }
+    void OnDisabled() override { HideOnlyLaserOf(nullptr); }
 
     BOOST_DESCRIBE_CLASS(TeleportLaserAutoHide, (engine::Component), (), (), ())
 
 private:
-    void HideLaserOf(engine::Maybe<Hand> hand);
+    void HideOnlyLaserOf(engine::Maybe<Hand> hand);
 
     engine::Ref<Hand> pointerHand;
     /// True if this component has hidden the laser, and so must show it again.

@@ -14,11 +14,11 @@ using engine::Vector3;
 
 namespace {
 
-bool IsIgnored(const RayHit& hit) { return bool(hit.Object().GetComponent<IgnoreTeleportTrace>()); }
+bool LetsArcPass(const RayHit& hit) { return bool(hit.Object().GetComponent<IgnoreTeleportTrace>()); }
 
-/// Returns the point above the place where an arc has to end that hits `wall` at `hit`. Returns std::nullopt
-/// if the wall lacks its `reflectPoint`.
-std::optional<Vector3> FindReflectPoint(const TeleportReflection& wall, const RayHit& hit) {
+/// An arc that hits `wall` bends to the ground. Returns a point above the place where it ends there, or
+/// std::nullopt if the wall's `reflectPoint` is missing.
+std::optional<Vector3> FindPointAboveEnd(const TeleportReflection& wall, const RayHit& hit) {
     using Type = TeleportReflection::ReflectType;
     if (wall.reflectType == Type::Foot) return hit.point + hit.normal * wall.reflectDist;
     if (wall.reflectType == Type::Point && wall.reflectPoint) return wall.reflectPoint->Position();
@@ -28,9 +28,10 @@ std::optional<Vector3> FindReflectPoint(const TeleportReflection& wall, const Ra
 
 }  // namespace
 
-// ---- The stick
+// ---- The stick, which draws the arc
 
-engine::Maybe<ControllerStick> TeleportLaserPointer::Stick() {
+/// Returns the ControllerStick that draws the arc, or null if there is none.
+engine::Maybe<ControllerStick> TeleportLaserPointer::FindArcStick() {
     // Find the stick on first use, since Show() may be called before OnStarted().
     if (!m_controllerStick)
         m_controllerStick = Owner().GetComponentBelow<ControllerStick>(/*withInactive=*/true);
@@ -38,22 +39,22 @@ engine::Maybe<ControllerStick> TeleportLaserPointer::Stick() {
 }
 
 void TeleportLaserPointer::OnStarted() {
-    if (const auto stick = Stick()) stick->useLocalPos = false;
+    if (const auto stick = FindArcStick()) stick->useLocalPos = false;
 }
 
 void TeleportLaserPointer::Show() {
     showArc = true;
-    if (const auto stick = Stick()) stick->Owner().SetActive(true);
+    if (const auto stick = FindArcStick()) stick->Owner().SetActive(true);
 }
 
 void TeleportLaserPointer::Hide() {
-    const auto stick = Stick();
+    const auto stick = FindArcStick();
     if (showArc && stick) stick->Owner().SetActive(false);
     showArc = false;
 }
 
 void TeleportLaserPointer::SetColor(engine::Colour color) {
-    const auto stick = Stick();
+    const auto stick = FindArcStick();
     const auto renderer = stick ? stick->GetComponent<engine::Renderer>() : nullptr;
     if (!renderer) return;
     if (const auto stickMaterial = renderer->OwnMaterial()) stickMaterial->SetColour("_Color", color);
@@ -61,17 +62,20 @@ void TeleportLaserPointer::SetColor(engine::Colour color) {
 
 // ---- The path
 
+/// Finds the arc's path, which the ControllerStick then draws. A TeleportReflection bends it back to the
+/// ground. Returns whether the arc ends at a hit, which is then in `hitInfo`.
 bool TeleportLaserPointer::DrawArc(RayHit& hitInfo) {
     const bool hasHit = FindKeyPoints(hitInfo) != Never;
+    // A wall doesn't bend the arc of a hand that points too high.
     if (!hasHit || arcInvalid) return hasHit;
 
     const auto wall = hitInfo.Object().GetComponent<TeleportReflection>();
     if (!wall) return true;
-    return Reflect(*wall, hitInfo);
+    return BendToGround(*wall, hitInfo);
 }
 
-/// Fills `m_keyPoints` with the points of the arc, up to the first hit. Returns after how many seconds of
-/// flight this hit is reached, or `Never`.
+/// Fills `m_keyPoints`, through which the ControllerStick draws the arc, up to the first hit. Returns after
+/// how many seconds of flight this hit is reached, or `Never`.
 float TeleportLaserPointer::FindKeyPoints(RayHit& hitInfo) {
     hitInfo = {};
     const float step = StepTime();
@@ -80,7 +84,7 @@ float TeleportLaserPointer::FindKeyPoints(RayHit& hitInfo) {
         const float time = step * static_cast<float>(i);
         const Vector3 from = m_keyPoints.back(), to = GetArcPositionAtTime(time + step);
         const float length = engine::Distance(from, to);
-        if (Trace({from, (to - from).Normalised()}, length, hitInfo, &IsIgnored)) {
+        if (Trace({from, (to - from).Normalised()}, length, hitInfo, &LetsArcPass)) {
             m_keyPoints.push_back(hitInfo.point);
             return time + step * (hitInfo.distance / length);
         }
@@ -89,28 +93,30 @@ float TeleportLaserPointer::FindKeyPoints(RayHit& hitInfo) {
     return Never;
 }
 
-bool TeleportLaserPointer::Reflect(const TeleportReflection& wall, RayHit& hitInfo) {
-    const std::optional<Vector3> reflectPoint = FindReflectPoint(wall, hitInfo);
-    if (!reflectPoint) return false;
+/// Continues the arc from `wall` to the ground, and replaces the hit on the wall in `hitInfo` by that on the
+/// ground. Returns false if there's no ground, or if the wall's `reflectPoint` is missing.
+bool TeleportLaserPointer::BendToGround(const TeleportReflection& wall, RayHit& hitInfo) {
+    const std::optional<Vector3> pointAboveEnd = FindPointAboveEnd(wall, hitInfo);
+    if (!pointAboveEnd) return false;
 
     // Start the ray to the ground slightly higher. If the user aims at the foot of the wall, the ray would
     // otherwise start inside the floor's collider and miss it.
     const Vector3 lift{0, 0.1f, 0};
-    const engine::Ray down{lift + *reflectPoint, -Vector3::Up()};
+    const engine::Ray down{lift + *pointAboveEnd, -Vector3::Up()};
     const RayHit wallHit = hitInfo;
     hitInfo = {};
-    const bool hasGround = Trace(down, engine::physics::Unbounded, hitInfo, &IsIgnored);
+    const bool hasGround = Trace(down, engine::physics::Unbounded, hitInfo, &LetsArcPass);
     if (!hasGround) return false;
 
     AddCurve(wallHit.point, wallHit.normal, hitInfo.point);
     return true;
 }
 
-/// Adds the points of a curve from a point on a wall to a point on the ground. `normal`: the wall's normal.
-void TeleportLaserPointer::AddCurve(Vector3 wallPoint, Vector3 normal, Vector3 ground) {
-    // The curve bends away from the wall, but never rises above the point where the arc hit the wall.
-    const Vector3 sideways = Quaternion::AngleAxis(90, Vector3::Up()) * normal;
-    const Vector3 away = engine::Cross(ground - wallPoint, sideways).Normalised();
+/// Adds a curve from a point on a wall, the last of the key points, to a point on the ground.
+void TeleportLaserPointer::AddCurve(Vector3 wallPoint, Vector3 wallNormal, Vector3 ground) {
+    // The curve bulges away from the wall, but never rises above the point where the arc hit the wall.
+    const Vector3 alongWall = Quaternion::AngleAxis(90, Vector3::Up()) * wallNormal;
+    const Vector3 away = engine::Cross(ground - wallPoint, alongWall).Normalised();
     Vector3 middle = (wallPoint + ground) / 2 + away * m_curveCoefficient;
     middle.y = std::min(middle.y, wallPoint.y);
     m_bezier.m_ctrlPoints = {wallPoint, middle, ground};

@@ -32,12 +32,10 @@ public:
                          ())
 
 private:
-    engine::Maybe<ControllerStick> Stick();
+    engine::Maybe<ControllerStick> FindArcStick();
     float FindKeyPoints(engine::RayHit& hitInfo);
-    /// Adds the curve that leads from `wall` to the ground, and stores the hit on the ground in `hitInfo`.
-    /// Returns false if there is no ground, or if `wall` lacks its `reflectPoint`.
-    bool Reflect(const class TeleportReflection& wall, engine::RayHit& hitInfo);
-    void AddCurve(engine::Vector3 wallPoint, engine::Vector3 normal, engine::Vector3 ground);
+    bool BendToGround(const class TeleportReflection& wall, engine::RayHit& hitInfo);
+    void AddCurve(engine::Vector3 wallPoint, engine::Vector3 wallNormal, engine::Vector3 ground);
 
     engine::Ref<ControllerStick> m_controllerStick;
     std::vector<engine::Vector3> m_keyPoints;

@@ -12,6 +12,7 @@ using engine::Vector3;
 
 // ---- Mark, icons and title
 
+/// Finds the point's mark, icons and title by their names. A scene may leave out some of them.
 void TeleportPoint::GetRelevantComponents() {
     const std::string joint = "teleport_marker_lookat_joint", icons = joint + "/teleport_marker_icons/";
     const auto findRenderer = [&](const std::string& path) -> Part {
@@ -23,12 +24,15 @@ void TeleportPoint::GetRelevantComponents() {
     moveLocationIcon = findRenderer(icons + "move_location_icon");
     lockedIcon = findRenderer(icons + "locked_icon");
 
+    // The sign, which has icons and title, turns to the user at this joint.
     if (const auto object = Owner().Find(joint)) m_signJoint = &object->Transform();
     if (const auto text = Owner().Find(joint + "/teleport_marker_canvas/teleport_marker_canvas_text"))
         titleText = text->GetComponent<engine::ui::TextGraphic>();
     m_hasParts = true;
 }
 
+/// Forgets the mark's parts, so that UpdateVisuals() does nothing any more. The client itself doesn't call
+/// this.
 void TeleportPoint::ReleaseRelevantComponents() {
     for (Part* part : Parts()) *part = nullptr;
     pointIcon = nullptr;
@@ -40,6 +44,7 @@ void TeleportPoint::ReleaseRelevantComponents() {
 void TeleportPoint::OnCreated() {
     GetRelevantComponents();
     animation = GetComponent<ClipPlayer>();
+    // Highlight() shows one of the icons while the user aims at this point.
     for (Part* icon : {&moveLocationIcon, &switchSceneIcon, &lockedIcon}) {
         if (*icon) (*icon)->Owner().SetActive(false);
     }
@@ -64,30 +69,35 @@ void TeleportPoint::SetMeshMaterials(const Asset<Material>& material, Colour tex
     for (Part* part : Parts()) {
         if (*part) (*part)->SetSharedMaterial(material);
     }
+    // SetAlpha() fades the title in, up to this colour's own opacity.
     titleColor = textColor;
     fullTitleAlpha = textColor.a;
     if (titleText) titleText->SetColour(textColor);
 }
 
+/// Chooses the point's material, icon and animation. They show whether the point is locked and, if it isn't,
+/// whether it leads to another scene.
 void TeleportPoint::UpdateVisuals() {
     const auto teleport = MoveTeleport::instance();
     if (!m_hasParts || !teleport) return;
-    const char* clip = nullptr;
+    const char* clipName = nullptr;
     if (locked) {
         SetMeshMaterials(teleport->pointLockedMaterial, titleLockedColor);
         pointIcon = lockedIcon;
-        clip = lockedAnimation;
+        clipName = lockedAnimation;
     } else {
         SetMeshMaterials(teleport->pointVisibleMaterial, titleVisibleColor);
         const bool switchesScene = teleportType == TeleportPointType::SwitchToNewScene;
         pointIcon = switchesScene ? switchSceneIcon : moveLocationIcon;
-        clip = switchesScene ? switchSceneAnimation : moveLocationAnimation;
+        clipName = switchesScene ? switchSceneAnimation : moveLocationAnimation;
     }
 
-    if (animation) animation->SetClip(clip);
+    if (animation) animation->SetClip(clipName);
     if (titleText) titleText->SetText(title);
 }
 
+/// Shows the icon and plays the animation while the user aims at this point. The colours of a locked point
+/// don't change.
 void TeleportPoint::Highlight(bool highlight) {
     const auto teleport = MoveTeleport::instance();
     if (!locked && teleport) {
@@ -103,6 +113,8 @@ void TeleportPoint::Highlight(bool highlight) {
         animation->Stop();
 }
 
+/// Sets the opacity: for the mark and the icons to `tintOpacity`, for the title to a share of its normal
+/// opacity.
 void TeleportPoint::SetAlpha(float tintOpacity, float opacityShare) {
     // All parts get the tint of the mark on the ground.
     const Asset<Material> markMaterial = markerMesh ? markerMesh->OwnMaterial() : nullptr;

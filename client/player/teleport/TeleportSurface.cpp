@@ -25,6 +25,7 @@ void TeleportSurface::OnCreated() {
 void TeleportSurface::OnStarted() {
     const auto teleport = MoveTeleport::instance();
     if (!teleport) return;
+    // SetAlpha() changes the tint of the surface's own material, so store the original tints for it.
     visibleTintColor = TintOf(teleport->areaVisibleMaterial);
     highlightedTintColor = TintOf(teleport->areaHighlightedMaterial);
     lockedTintColor = TintOf(teleport->areaLockedMaterial);
@@ -56,6 +57,7 @@ Colour TeleportSurface::GetTintColor() const {
     return highlighted ? highlightedTintColor : visibleTintColor;
 }
 
+/// Sets the surface's opacity to a share of its normal opacity, which its tint contains.
 void TeleportSurface::SetAlpha(float /*tintOpacity*/, float opacityShare) {
     const Asset<Material> material = areaMesh ? areaMesh->OwnMaterial() : nullptr;
     if (!material) return;

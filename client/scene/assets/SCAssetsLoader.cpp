@@ -11,20 +11,24 @@ namespace {
 
 /// Returns whether another try may succeed, since the connection may come back.
 bool HasTemporaryError(const engine::LoadRequest& download) {
+    // There is no status if the error has nothing to do with the network.
     const std::optional<int64_t> status = download.NetworkStatus();
     return status && !RestApi::Protocol::IsPermanentError(*status);
 }
 
 }  // namespace
 
-void SCAddressablesImpl::LogFailure(const char* step, const std::string& reason) {
-    engine::LogError("[SC][SCAddressablesImpl][{0} FAIL  OperationException{1}", step, reason);
+void SCAddressablesImpl::LogFailure(const char* function, const char* operation, const std::string& reason) {
+    engine::LogError("[SC][SCAddressablesImpl][{0}] {1} FAIL  OperationException{2}", function, operation,
+                     reason);
 }
 
 void SCAddressablesImpl::StartDownloadItem(const SCDownloadItem& item, Callback cb) {
     APPFramework::Utility::App::Instance()->StartTask(Download(item, std::move(cb)));
 }
 
+/// Tries once to download an asset from the catalog file `item.Path`. Calls `cb` only with the progress, and
+/// returns the request when it's over.
 engine::Task<std::shared_ptr<engine::LoadRequest>> SCAddressablesImpl::TryDownload(SCDownloadItem item,
                                                                                    Callback cb) {
     constexpr double SecondsBetweenReports = 0.1;
@@ -36,11 +40,13 @@ engine::Task<std::shared_ptr<engine::LoadRequest>> SCAddressablesImpl::TryDownlo
     co_return download;
 }
 
+/// Downloads an asset from the catalog file `item.Path`. Calls `cb` with the progress, and at last once with
+/// SUCCESS or FAIL.
 engine::Task<> SCAddressablesImpl::Download(SCDownloadItem item, Callback cb) {
     const auto catalog = Catalog::OfSpace().LoadCatalog(item.Path);
     co_await catalog;
     if (catalog->Status() != engine::LoadStatus::Succeeded) {
-        LogFailure("LoadCatalog] LoadStatus", catalog->Error());
+        LogFailure("LoadCatalog", "LoadStatus", catalog->Error());
         cb({DownloadStatus::FAIL, 0});
         co_return;
     }
@@ -54,7 +60,7 @@ engine::Task<> SCAddressablesImpl::Download(SCDownloadItem item, Callback cb) {
             cb({DownloadStatus::SUCCESS, 1});
             co_return;
         }
-        LogFailure("StartDownloadItem] DownloadDependenciesAsync", download->Error());
+        LogFailure("StartDownloadItem", "DownloadDependenciesAsync", download->Error());
 
         const bool canRetry = retriesLeft > 0 && HasTemporaryError(*download);
         if (!canRetry) {

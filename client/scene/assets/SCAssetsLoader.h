@@ -45,6 +45,7 @@ public:
     virtual void StartDownloadItem(const SCDownloadItem& item, Callback cb) = 0;
     /// Downloads can't be stopped: this only calls `cb` with the status WAIT.
     virtual void StopDownloadItem(const SCDownloadItem& items, Callback cb) = 0;
+    /// Deletes the downloaded files of the asset `item.Key`. Returns whether this downloader can do that.
     virtual bool ClearCache(const SCDownloadItem& item) = 0;
 };
 
@@ -70,24 +71,22 @@ public:
     }
 
 private:
+    /// Loads a downloaded asset into memory.
     template <typename T>
     static void LoadObj(const SCDownloadItem& item, std::function<void(const SCLoaderResult<T>&)> cb) {
         const auto onLoaded = [cb](engine::LoadRequestOf<engine::Asset<T>>& load) {
             if (load.Result()) {
                 cb({LoadStatus::SUCCESS, 1, load.Result()});
             } else {
-                LogFailure("LoadObj] LoadAssetAsync", load.Error());
+                LogFailure("LoadObj", "LoadAssetAsync", load.Error());
                 cb({LoadStatus::FAIL, 0});
             }
         };
         engine::Catalog::OfSpace().LoadAsset<T>(item.Key, item.Path)->Then(onLoaded);
     }
     static engine::Task<> Download(SCDownloadItem item, Callback cb);
-    /// Downloads an asset, without another try if that fails. Calls `cb` only with the progress, and returns
-    /// the request when it's over.
     static engine::Task<std::shared_ptr<engine::LoadRequest>> TryDownload(SCDownloadItem item, Callback cb);
-    /// `step` names the function and, after a closing bracket, the operation that has failed.
-    static void LogFailure(const char* step, const std::string& reason);
+    static void LogFailure(const char* function, const char* operation, const std::string& reason);
 };
 
 /// Downloads the assets of components and loads them into memory. Every request ends with exactly one SUCCESS
@@ -107,7 +106,9 @@ public:
     /// Deletes the downloaded files of the asset `key`. Only assets from a catalog can be deleted; for
     /// others, returns false.
     bool ClearCache(SCAssetsType type, const std::string& key) {
-        return type == SCAssetsType::Addressable && addressableImpl.ClearCache({type, "", key});
+        // Without the path of a catalog, the key is looked up in all catalogs.
+        const SCDownloadItem item{.Type = type, .Path = "", .Key = key};
+        return type == SCAssetsType::Addressable && addressableImpl.ClearCache(item);
     }
     bool ClearAllCache() { return engine::Catalog::ClearDownloads(); }
 

@@ -28,16 +28,16 @@ Vector3 ReadVector(const JsonData& json) {
 
 /// Returns the number as JSON. Throws a JsonError if it is infinite or not a number.
 template <std::floating_point T>
-JsonData WriteFloat(T value) {
+JsonData FiniteOrThrow(T value) {
     if (!std::isfinite(value)) throw JsonError("JSON can't represent " + engine::ToText(value));
     return value;
 }
 
 JsonData WriteVector(Vector3 value) {
     JsonData json;
-    json["x"] = WriteFloat(value.x);
-    json["y"] = WriteFloat(value.y);
-    json["z"] = WriteFloat(value.z);
+    json["x"] = FiniteOrThrow(value.x);
+    json["y"] = FiniteOrThrow(value.y);
+    json["z"] = FiniteOrThrow(value.z);
     return json;
 }
 
@@ -96,6 +96,7 @@ void SerializeProperties(const SCProperties& properties, JsonData& json) {
     if (properties.empty()) return;
     JsonData list = JsonData::Array();
     for (const auto& model : properties) {
+        // A property without a type has nothing to save.
         if (model->Type != SCPropertyModel::PropertyType::None) list.Add(model->Serialize());
     }
     json["properties"] = std::move(list);
@@ -124,6 +125,8 @@ JsonData SCTransformPropertyModel::Serialize() const {
 
 // ---- Scripts
 
+/// Returns false if the parameter's type is unknown, and throws a JsonError if the value doesn't have this
+/// type. In both cases, the whole description is rejected.
 bool SCScriptParamModel::Parse(const JsonData& json) {
     VarName = json.At("var_name").AsText();
     const std::string type = ReadLowerCase(json, "var_type");
@@ -151,6 +154,7 @@ bool SCScriptParamModel::Parse(const JsonData& json) {
 JsonData SCScriptParamModel::Serialize() const {
     JsonData json;
     json["var_name"] = VarName;
+    // Without a type, it isn't known how to write the value.
     if (VarType == ParamType::None) return json;
     json["var_type"] = std::ranges::find(ParamTypeNames, VarType, &ParamTypeName::type)->name;
 
@@ -166,9 +170,9 @@ JsonData SCScriptParamModel::Serialize() const {
         if (!isEmpty && !isText) throw JsonError(VarName + " is no text");
         value = text;
     } else if (VarType == ParamType::Float) {
-        value = WriteFloat(NumberOrThrow(engine::ParseFloat(text), *this));
+        value = FiniteOrThrow(NumberOrThrow(engine::ParseFloat(text), *this));
     } else {
-        value = WriteFloat(NumberOrThrow(engine::ParseDouble(text), *this));
+        value = FiniteOrThrow(NumberOrThrow(engine::ParseDouble(text), *this));
     }
     return json;
 }

@@ -44,7 +44,7 @@ public:
 using SCProperties = std::vector<std::shared_ptr<SCPropertyModel>>;
 
 /// Reads the array "properties" in `json` into `properties`. Skips properties of unknown types. Returns false
-/// if a property is invalid.
+/// if a property is invalid; the whole description is then rejected.
 bool ParseProperties(const engine::JsonData& json, SCProperties& properties);
 /// Stores `properties` in `json` as the array "properties". Does nothing if there are no properties.
 void SerializeProperties(const SCProperties& properties, engine::JsonData& json);

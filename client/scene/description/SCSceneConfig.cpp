@@ -36,9 +36,10 @@ void CopyParamValues(const SCScriptPropertyModel& oldScript, SCScriptPropertyMod
     }
 }
 
-/// Gives the parameters of `script` the values that they have in the script of the same class in `old`.
-void CopyParamValues(const SCProperties& old, SCScriptPropertyModel& script) {
-    for (const auto& property : old) {
+/// Gives the parameters of `script` the values that they have in the script of the same class among
+/// `oldProperties`.
+void CopyParamValues(const SCProperties& oldProperties, SCScriptPropertyModel& script) {
+    for (const auto& property : oldProperties) {
         if (property->Type != PropertyType::Script) continue;
         const auto& oldScript = static_cast<const SCScriptPropertyModel&>(*property);
         if (oldScript.ClassName == script.ClassName) CopyParamValues(oldScript, script);
@@ -55,20 +56,20 @@ struct UpdateEnd {
     }
 };
 
-/// Returns `fresh`, the properties of a component's new version, but with the transform and the values of the
-/// scripts' parameters from `old`.
-SCProperties Merge(const SCProperties& old, const SCProperties& fresh) {
-    SCProperties merged = CopyOf(fresh);
-    const SCTransformPropertyModel* oldTransform = FindTransform(old);
+/// Returns the properties of a component's new version, but keeps the transform and the parameter values that
+/// the component has in this scene.
+SCProperties Merge(const SCProperties& oldProperties, const SCProperties& newProperties) {
+    SCProperties merged = CopyOf(newProperties);
+    const SCTransformPropertyModel* oldTransform = FindTransform(oldProperties);
     for (const auto& property : merged) {
         if (property->Type == PropertyType::Script)
-            CopyParamValues(old, static_cast<SCScriptPropertyModel&>(*property));
+            CopyParamValues(oldProperties, static_cast<SCScriptPropertyModel&>(*property));
         else if (property->Type == PropertyType::Transform && oldTransform)
             static_cast<SCTransformPropertyModel&>(*property).Transform = oldTransform->Transform;
     }
 
-    const bool lacksTransform = oldTransform && !FindTransform(merged);
-    if (lacksTransform)
+    const bool hasLostTransform = oldTransform && !FindTransform(merged);
+    if (hasLostTransform)
         merged.insert(merged.begin(), std::make_shared<SCTransformPropertyModel>(*oldTransform->Transform));
     return merged;
 }
@@ -95,6 +96,7 @@ void ApplyNewVersion(const HttpComponentConfigInfo& newVersion, SCGeneralCompone
 }  // namespace
 
 void SCSceneConfig::Load(const std::string& config, OnComplete complete) {
+    // Without a callback, nobody would get the model.
     if (!complete) return;
     onComplete = std::move(complete);
     ++m_currentLoad;
@@ -108,8 +110,9 @@ void SCSceneConfig::Load(const std::string& config, OnComplete complete) {
         NotifyComplete(model);
 }
 
+/// Passes `model` to the callback of Load(). It's null if the description can't be read.
 void SCSceneConfig::NotifyComplete(const std::shared_ptr<SCSceneModel>& model) {
-    // The components beyond the maximum stay in the description, but aren't created in the scene.
+    // Limit the number of components in the scene: those with `IsOffline` are saved, but not created.
     if (model) {
         for (size_t i = MaxComponents; i < model->ComponentModels.size(); ++i)
             model->ComponentModels[i]->IsOffline = true;
@@ -120,9 +123,11 @@ void SCSceneConfig::NotifyComplete(const std::shared_ptr<SCSceneModel>& model) {
     if (complete) complete(model);
 }
 
+/// Asks the server's registry for the newest versions of the components, and starts to update them.
 void SCSceneConfig::UpdateFromRegistry(const std::shared_ptr<SCSceneModel>& model) {
     std::vector<std::string> ids;
     for (const auto& component : model->ComponentModels) {
+        // Components beyond the maximum aren't created in the scene, so they need no update.
         if (ids.size() < MaxComponents) ids.push_back(component->ID);
     }
 
@@ -130,13 +135,18 @@ void SCSceneConfig::UpdateFromRegistry(const std::shared_ptr<SCSceneModel>& mode
                                 bool success, const HttpComponentData& registry) {
         const bool hasNewLoad = load != self->m_currentLoad;
         if (hasNewLoad) return;
+        // If the registry can't be reached, the components don't get their catalogs, and fail to load. But
+        // the scene itself is still created.
         if (success) self->StartUpdates(*model, registry);
+        // Don't wait for the updates: each component is created when its own update has ended.
         self->NotifyComplete(model);
     };
     ApiService::QueryComponentInfo(ids, onResponse);
 }
 
+/// Marks the components that `registry` reports as disabled or offline, and starts to update the others.
 void SCSceneConfig::StartUpdates(const SCSceneModel& model, const HttpComponentData& registry) {
+    // Components with the same id share their files, so they are updated together.
     engine::OrderedMap<std::string, Group> groups;
     for (const auto& component : model.ComponentModels) {
         const HttpComponentInfo* info = registry.Find(component->ID);
@@ -149,6 +159,7 @@ void SCSceneConfig::StartUpdates(const SCSceneModel& model, const HttpComponentD
         const bool isInUse = !component->IsDisable && !component->IsOffline;
         if (!isInUse) continue;
 
+        // The component isn't created in the scene before UpdateGroup() has ended.
         component->IsUpdating = true;
         groups[component->ID].push_back(generalComponent);
     }
@@ -159,25 +170,27 @@ void SCSceneConfig::StartUpdates(const SCSceneModel& model, const HttpComponentD
     App::Instance()->StartTask(RunAll(std::move(updates)));
 }
 
+/// Updates components that have the same id, and their common catalog, to the version that `info` names.
+/// `load`: the number of the load to which the components belong.
 engine::Task<> SCSceneConfig::UpdateGroup(std::shared_ptr<SCSceneConfig> self, uint32_t load,
                                           Group components, HttpComponentInfo info) {
-    // The components are created in the scene only when this function has ended.
+    // When this function ends, `end` clears IsUpdating, and the components are created in the scene.
     const UpdateEnd end{components};
 
-    const std::string catalog = PathUtils::CatalogFilePath(info.id);
+    // A component is current if it has the newest version, and its catalog is on this device.
+    const std::string catalogFile = PathUtils::CatalogFilePath(info.id);
     const auto isCurrent = [&](const auto& component) {
         return component->AssetModel && component->Version == info.config_info.version &&
-               engine::files::Exists(catalog);
+               engine::files::Exists(catalogFile);
     };
 
-    // Fetch the configuration only if a component is outdated or has no catalog on this device.
     const bool needsConfiguration = !std::ranges::all_of(components, isCurrent);
     if (needsConfiguration) {
         engine::Task<HttpComponentInfo> fetch = ApiService::FetchConfiguration(info);
         info = co_await std::move(fetch);
     }
 
-    // Without a new asset, outdated components stay as the description has them.
+    // Outdated components need the new version's asset. Without it, they get no catalog, and fail to load.
     const auto& newModel = info.config_info.configModel;
     const bool hasNewAsset = newModel && newModel->AssetModel;
     Group loadable;
@@ -186,24 +199,23 @@ engine::Task<> SCSceneConfig::UpdateGroup(std::shared_ptr<SCSceneConfig> self, u
     }
     if (loadable.empty()) co_return;
 
-    // If the components' files have moved to another address, UpdateCatalog() fetches a new catalog, and
-    // deletes the old one if that fails. But if all components are current, the old catalog is still good, so
-    // keep a copy.
+    // If UpdateCatalog() can't fetch a new catalog, it deletes the old one. But if all components are
+    // current, the old one is still good, so keep a copy.
     const bool areAllCurrent = std::ranges::all_of(loadable, isCurrent);
-    std::string oldCatalog;
-    if (areAllCurrent) oldCatalog = engine::files::Read(catalog);
+    std::string catalogCopy;
+    if (areAllCurrent) catalogCopy = engine::files::Read(catalogFile);
 
     // IsConfigUpdate is only about the components of the last load.
     const bool isLastLoad = load == self->m_currentLoad;
     if (isLastLoad && !areAllCurrent) self->IsConfigUpdate = true;
     for (const auto& component : loadable) {
         if (!isCurrent(component)) ApplyNewVersion(info.config_info, *component);
-        component->AssetModel->RealPath = catalog;
+        component->AssetModel->RealPath = catalogFile;
     }
 
     co_await CatalogUtils::UpdateCatalog(loadable.front(), info.vum_url);
-    // If UpdateCatalog() has deleted a catalog that is still good, restore it.
-    if (!oldCatalog.empty() && !engine::files::Exists(catalog)) engine::files::Write(catalog, oldCatalog);
+    const bool mustRestore = !catalogCopy.empty() && !engine::files::Exists(catalogFile);
+    if (mustRestore) engine::files::Write(catalogFile, catalogCopy);
 }
 
 std::string SCSceneConfig::Serialize(const SCSceneModel& scene) {

@@ -22,19 +22,17 @@ public:
     /// Reads a description and passes the model to `onComplete`, or null if the text can't be read. A new
     /// load cancels the previous one, whose `onComplete` is then not called.
     void Load(const std::string& config, OnComplete onComplete);
-    /// Returns the description as a text; an empty one if a value can't be written.
+    /// Returns the description as a text. An empty text means that a value can't be written, not that the
+    /// scene is empty.
     static std::string Serialize(const SCSceneModel& scene);
 
 private:
     void NotifyComplete(const std::shared_ptr<SCSceneModel>& model);
     void UpdateFromRegistry(const std::shared_ptr<SCSceneModel>& model);
-    /// Sets each component's state as `registry` says, and starts to update the components that are in use.
     void StartUpdates(const SCSceneModel& model, const HttpComponentData& registry);
     /// All components with the same id. They share their configuration and their catalog, which lists their
     /// files.
     using Group = std::vector<std::shared_ptr<SCGeneralComponentModel>>;
-    /// Updates the components to the version that `info` names. `load`: the number of the load to which the
-    /// components belong.
     static engine::Task<> UpdateGroup(std::shared_ptr<SCSceneConfig> self, uint32_t load, Group components,
                                       HttpComponentInfo info);
 

@@ -31,6 +31,7 @@ bool ParseAsset(const JsonData& json, std::shared_ptr<SCAssetModel>& model) {
 // ---- Assets
 
 bool SCAssetModel::Parse(const JsonData& json) {
+    // Any other type counts as AssetBundle, the default.
     if (ReadLowerCase(json, "type") == "addressables") Type = AssetType::Addressable;
     Key = json.At("key").AsText();
     Path = json.At("path").AsText();
@@ -55,13 +56,13 @@ bool SCComponentModel::Parse(const JsonData& json) {
     // Only check that the member "type" exists: there is just one type.
     json.At("type").AsText();
     if (const JsonData* extra = json.GetValue("extra")) {
-        *ExtraInfo = {.ItemType = extra->GetValue("itemType", -1), .SubType = extra->GetValue("subType", -1)};
+        constexpr int32_t NoItem = -1;
+        *ExtraInfo = {.ItemType = extra->GetValue("itemType", NoItem),
+                      .SubType = extra->GetValue("subType", NoItem)};
     }
     return ParseProperties(json, Properties);
 }
 
-/// Copies what all kinds of copies share. Leaves out `ObjectID`, which identifies a single component, and
-/// also `ExtraInfo` and `IsUpdating`.
 void SCComponentModel::CopyTo(SCComponentModel& copy) const {
     copy.Type = Type;
     copy.ID = ID;
@@ -75,6 +76,7 @@ std::shared_ptr<SCModel> SCComponentModel::Clone() const {
     const auto copy = std::make_shared<SCComponentModel>();
     CopyTo(*copy);
     copy->ObjectID = NewId();
+    // Both components share this object, so changing it changes both.
     copy->ExtraInfo = ExtraInfo;
     return copy;
 }
@@ -96,7 +98,6 @@ bool SCGeneralComponentModel::Parse(const JsonData& json) {
     return ParseAsset(json, AssetModel) && SCComponentModel::Parse(json);
 }
 
-/// Returns a copy without `ObjectID`, and with the default values of `ExtraInfo`.
 std::shared_ptr<SCModel> SCGeneralComponentModel::Clone() const {
     const auto copy = std::make_shared<SCGeneralComponentModel>();
     CopyTo(*copy);
@@ -133,6 +134,8 @@ JsonData SCSpaceModel::Serialize() const {
     return json;
 }
 
+/// Reads a complete scene description. Rejects it if any part is invalid, either by returning false or with a
+/// JsonError.
 bool SCSceneModel::Parse(const JsonData& json) {
     if (!json.IsObject()) throw engine::JsonError("A scene description must be an object");
 
@@ -170,9 +173,11 @@ JsonData SCSceneModel::Serialize() const {
     JsonData json;
     json["version"] = Version;
     json["space"] = SpaceModel->Serialize();
+    // A description always has this list, even if it's empty.
     JsonData& components = json["components"];
     components = JsonData::Array();
     for (const auto& component : ComponentModels) {
+        // Leave out components that the registry has disabled, so that saving the scene removes them.
         if (!component->IsDisable) components.Add(component->Serialize());
     }
     return json;

@@ -62,13 +62,15 @@ public:
     engine::JsonData Serialize() const override;
 
 protected:
-    /// Copies everything except `ObjectID`, `ExtraInfo` and `IsUpdating`.
+    /// Copies everything except `ObjectID` (the id of a single component), `ExtraInfo` (it depends on the
+    /// kind of copy) and `IsUpdating` (a running update only clears it in the original).
     void CopyTo(SCComponentModel& copy) const;
 };
 
 class SCGeneralComponentModel final : public SCComponentModel {
 public:
     SCGeneralComponentModel() = default;
+    /// `extra`: the item that the component represents, or null if it represents none.
     SCGeneralComponentModel(std::string componentID, std::shared_ptr<SCAssetModel> assetModel,
                             std::shared_ptr<SCExtraInfo> extra)
         : SCComponentModel(ComponentType::General, std::move(componentID)),
@@ -81,7 +83,8 @@ public:
     std::shared_ptr<SCAssetModel> AssetModel;
 
     bool Parse(const engine::JsonData& json) override;
-    /// Returns a copy with an empty `ObjectID`, and with a new `ExtraInfo` that has the default values.
+    /// Returns a copy with an empty `ObjectID`, and with a new `ExtraInfo` that has the default values. The
+    /// caller sets both if it needs them.
     std::shared_ptr<SCModel> Clone() const override;
     engine::JsonData Serialize() const override;
 };

@@ -35,7 +35,7 @@ void HandleQueryComponentInfo(const std::string& text, const ApiService::OnCompl
     HttpComponentData components;
     engine::CatchAndLog("Component registry", [&] {
         ReadJson(JsonData::Parse(text), response);
-        const bool hasSucceeded = response.error_code == response.Success && response.data;
+        const bool hasSucceeded = response.error_code == HttpResp<JsonData>::Success && response.data;
         if (hasSucceeded) components.list = ReadComponentList(*response.data);
     });
 
@@ -84,7 +84,7 @@ engine::Task<HttpComponentInfo> ApiService::FetchConfiguration(HttpComponentInfo
         engine::Task<std::string> download = DownloadWithRetry(config.config_url);
         const std::string text = co_await std::move(download);
         JsonData json = JsonData::Parse(text);
-        // Parse() needs these members. They come from the registry, whatever the file contains.
+        // Parse() needs an id and a version. Those of the registry count, even if the file contains others.
         json["id"] = info.id;
         json["version"] = config.version;
 
@@ -98,7 +98,7 @@ engine::Task<HttpComponentInfo> ApiService::FetchConfiguration(HttpComponentInfo
 }
 
 engine::Task<std::optional<HttpComponentInfo>> ApiService::FindComponent(std::string id) {
-    // No time limit is needed here, since QueryComponentInfo() always answers.
+    // QueryComponentInfo() always answers, so no time limit is needed, and there is always a `result`.
     constexpr double NoTimeLimit = std::numeric_limits<double>::infinity();
     const engine::AwaitableCallback<bool, HttpComponentData> onComplete;
     QueryComponentInfo({id}, onComplete);

@@ -27,10 +27,12 @@ void CheckCatalog(const JsonData& catalog) {
     }
 }
 
-/// Downloads a catalog and replaces the placeholders in it. `address` is the catalog's own address, with
-/// placeholders too. Throws an exception if the catalog can't be downloaded or doesn't pass CheckCatalog().
-engine::Task<std::string> DownloadCatalog(std::string address, std::string vumUrl) {
-    std::string url = engine::ReplaceAll(address, "{uri}", PathUtils::RemoveBackSlash(vumUrl));
+/// Downloads a catalog. Replaces the placeholders in its address, and then those in its text. Throws an
+/// exception if the catalog can't be downloaded or doesn't pass CheckCatalog().
+engine::Task<std::string> DownloadCatalog(std::string addressTemplate, std::string vumUrl) {
+    // `addressTemplate` has a slash after "{uri}", so don't insert another. In the catalog's text, `vumUrl`
+    // keeps its slash.
+    std::string url = engine::ReplaceAll(addressTemplate, "{uri}", PathUtils::RemoveBackSlash(vumUrl));
     url = engine::ReplaceAll(url, "{platform}", EnvUtils::GetPlatform());
     engine::Task<std::string> download = DownloadWithRetry(url);
     const std::string downloaded = co_await std::move(download);
@@ -69,16 +71,19 @@ engine::Task<> CatalogUtils::UpdateCatalog(std::shared_ptr<SCGeneralComponentMod
                                            std::string vumUrl) {
     const std::string id = componentModel->ID;
     try {
-        if (!componentModel->AssetModel || !IsUpdate(*componentModel, vumUrl)) co_return;
+        const bool mustFetch = componentModel->AssetModel && IsUpdate(*componentModel, vumUrl);
+        if (!mustFetch) co_return;
         const std::string file = PathUtils::CatalogFilePath(id);
 
         engine::Task<std::string> download = DownloadCatalog(componentModel->AssetModel->Path, vumUrl);
         const std::string catalog = co_await std::move(download);
         engine::files::Write(file, catalog);
+        // `IsDownloaded` is false because the asset that the new catalog lists hasn't been downloaded yet.
         SCComponentLocalStorage::Instance().Add({.ComponentID = id, .VumUrl = vumUrl, .IsDownloaded = false});
     } catch (const std::exception& error) {
         engine::LogError("[SC][CatalogUtils][UpdateCatalog] {0}: {1}", id, error.what());
-        // Delete the old catalog, unless another call has replaced it with the new one in the meantime.
+        // Delete the old catalog, which may belong to an older version of the component. But keep it if
+        // another call has replaced it with the new one in the meantime.
         engine::CatchAndLog("Can't delete an old catalog", [&] {
             if (IsUpdate(*componentModel, vumUrl)) engine::files::Remove(PathUtils::CatalogFilePath(id));
         });

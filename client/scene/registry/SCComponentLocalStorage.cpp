@@ -17,6 +17,7 @@ SCComponentLocalStorage::SCComponentLocalStorage() {
     }
 }
 
+/// Reads the list of components whose catalogs are on this device.
 void SCComponentLocalStorage::Read() {
     engine::files::CreateFolder(PathUtils::ComponentFolderPath());
     const std::string path = PathUtils::ComponentConfigPath();
@@ -28,6 +29,7 @@ void SCComponentLocalStorage::Read() {
     }
 }
 
+/// Writes the list of components whose catalogs are on this device.
 void SCComponentLocalStorage::Save() const {
     try {
         JsonData list = JsonData::Array();

@@ -16,7 +16,7 @@ public:
                                             const std::string& param, const OnComplete& onComplete)>;
 
     void SetHttpDelegate(HttpDelegate value) { httpDelegate = std::move(value); }
-    /// Sends a request. Fails immediately if no delegate is set.
+    /// Sends a request through the function from SetHttpDelegate(). Fails immediately if there is none.
     void Http(const std::string& url, const std::string& method, const std::string& param,
               const OnComplete& onComplete) const {
         if (httpDelegate)

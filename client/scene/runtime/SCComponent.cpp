@@ -36,6 +36,8 @@ const std::string& SCComponentObject::InstanceID() const {
 
 // ---- Creating and destroying
 
+/// Prepares the component's transform and scripts. The component's object doesn't exist yet: when it does,
+/// LoadProperties() applies them.
 void SCComponent::Create() {
     ComponentCreateStartEvent.Raise();
     for (const auto& model : Model->Properties) {
@@ -64,6 +66,7 @@ void SCComponent::OnComponentCreateFailed() {
 
 void SCComponent::OnComponentLoadAssetsComplete(SceneObject& object) {
     hostGo = &object;
+    // Other code recognises the component's object by its SCComponentObject.
     const auto componentObject = object.AddComponent<SCComponentObject>();
     componentObject->ItemType = Model->ExtraInfo->ItemType;
     componentObject->SubType = Model->ExtraInfo->SubType;
@@ -110,12 +113,12 @@ void SCComponent::AddScript(const std::string& className, const std::string& lib
                             const Protocol::OnComplete& onComplete) {
     // The object may have been destroyed by other code.
     if (!hostGo) {
-        if (onComplete) onComplete(-1, nullptr);
+        if (onComplete) onComplete(-1, /*object=*/nullptr);
         return;
     }
     SCScripts::Add(properties, Model->Properties, *hostGo,
                    std::make_shared<SCScriptPropertyModel>(className, library, std::move(paramList)));
-    if (onComplete) onComplete(0, nullptr);
+    if (onComplete) onComplete(0, /*object=*/nullptr);
 }
 
 void SCComponent::DeleteScript(const std::string& className) {
@@ -139,8 +142,8 @@ void SCComponent::CaptureScriptValues() {
     if (!hostGo) return;
     for (engine::Component* component : hostGo->Components()) {
         const engine::ScriptType* type = engine::ScriptModule::TypeOf(*component);
-        const bool hasParameters = type && dynamic_cast<ISCScriptInterface*>(component);
-        if (!hasParameters) continue;
+        const bool isSceneScript = type && dynamic_cast<ISCScriptInterface*>(component);
+        if (!isSceneScript) continue;
 
         for (const auto& member : type->Members()) {
             const bool isParameter = member.annotations.Find<SCComponentParamAttribute>() != nullptr;
@@ -151,6 +154,7 @@ void SCComponent::CaptureScriptValues() {
     }
 }
 
+/// Changes a parameter's value in the component's description, but not in the running script.
 void SCComponent::UpdateModelValue(const std::string& className, const std::string& varName,
                                    const SCValue& varValue) {
     for (const auto& model : Model->Properties) {
@@ -164,6 +168,7 @@ void SCComponent::UpdateModelValue(const std::string& className, const std::stri
 
 // ---- Components from a catalog
 
+/// Waits until the component's description is up to date, and then calls Create() again.
 engine::Task<> SCGeneralComponent::CreateWhenUpdated(std::shared_ptr<SCGeneralComponent> self) {
     const auto hasWaitEnded = [&self] { return !self->Model->IsUpdating || self->m_destroyed; };
     co_await engine::Until(hasWaitEnded);
@@ -172,7 +177,7 @@ engine::Task<> SCGeneralComponent::CreateWhenUpdated(std::shared_ptr<SCGeneralCo
 
 void SCGeneralComponent::Create() {
     if (Model->IsUpdating) {
-        // This function is called again when the description is up to date.
+        // CreateWhenUpdated() calls this function again when the update has ended.
         APPFramework::Utility::App::Instance()->StartTask(CreateWhenUpdated(shared_from_this()));
         return;
     }
@@ -199,6 +204,7 @@ void SCGeneralComponent::Destroy() {
 }
 
 void SCGeneralComponent::HandleAssetsLoadEvent(const Result& result) {
+    // Ignore reports after Destroy(), which doesn't stop the download, and reports after the outcome.
     if (m_destroyed || LoadTask().IsOver()) return;
     if (result.Status == LoadStatus::DOWNLOAD) {
         OnComponentCreateProgress(result.Progress);
@@ -211,8 +217,10 @@ void SCGeneralComponent::HandleAssetsLoadEvent(const Result& result) {
     }
 }
 
+/// Creates the component's object from its loaded asset.
 void SCGeneralComponent::CreateObject(const engine::Asset<engine::Template>& asset) {
     SceneObject* object = nullptr;
+    // Other code may have destroyed `parent` while the asset was loading.
     if (parent) engine::CatchAndLog("Component", [&] { object = engine::Instantiate(asset->Root()); });
     if (!object) {
         LoggerUtils::LogError("[SC][SCGeneralComponent][HandleAssetsLoadEvent]Instantiate failed");

@@ -70,8 +70,8 @@ public:
     void UpdateScriptValue(const std::string& className, const std::string& varName, const SCValue& varValue,
                            const Protocol::OnComplete& onComplete);
     SCValue GetScriptValue(const std::string& className, const std::string& varName) const;
-    /// Copies the current values of the scripts' parameters into the component's description. Parameters are
-    /// all members with an SCComponentParamAttribute.
+    /// Copies the current values of the scripts' parameters into the component's description, so that they
+    /// are saved with it. Parameters are all members with an SCComponentParamAttribute.
     void CaptureScriptValues();
 
 protected:
@@ -104,10 +104,8 @@ public:
 private:
     using Result = SCLoaderResult<engine::Template>;
 
-    /// Waits until the component's description is up to date, and then calls Create() again.
     static engine::Task<> CreateWhenUpdated(std::shared_ptr<SCGeneralComponent> self);
     void HandleAssetsLoadEvent(const Result& result);
-    /// Creates the component's object from its loaded asset.
     void CreateObject(const engine::Asset<engine::Template>& asset);
 
     engine::Ref<engine::SceneObject> parent;

@@ -19,6 +19,7 @@ std::shared_ptr<SCProperty> SCProperty::Make(const std::shared_ptr<SCPropertyMod
 
 void SCTransformProperty::Create() {
     if (!HostGo) return;
+    // Position and rotation are relative to the world, but the scale is relative to the parent.
     const SCTransform& transform = *TransformModel().Transform;
     HostGo->Transform().SetPosition(transform.Position);
     HostGo->Transform().SetEuler(transform.Rotation);
@@ -57,8 +58,8 @@ void SCScriptProperty::Create() {
     const engine::ScriptType* type = FindClass(ClassName());
     if (!type) return;
 
-    // Use the object's own script of this class if it has one, otherwise add one. If it has several, use the
-    // last.
+    // The object may already have a script of this class, from its asset or from another property. Use that
+    // one (the last if there are several), otherwise add a script.
     const engine::ComponentType* componentType = type->AsComponentType();
     for (engine::Component* component : HostGo->Components()) {
         if (&component->Type() == componentType) ueComponent = component;
@@ -80,7 +81,9 @@ std::shared_ptr<SCScriptParamModel> SCScriptProperty::Find(const std::string& va
     return found == params.end() ? nullptr : *found;
 }
 
+/// Gives the script the value of `param`. Does nothing if the script has no such parameter.
 void SCScriptProperty::PassToScript(const SCScriptParamModel& param) const {
+    // The script's class wasn't found, or other code has removed the script.
     if (!ueComponent) {
         LoggerUtils::LogError("[SC][SCScriptProperty][SetUEComponentValue]ueComponent == null");
         return;
@@ -142,7 +145,7 @@ SCValue SCScripts::GetValue(const Properties& properties, const std::string& cla
 
 void SCScripts::Add(Properties& properties, SCProperties& models, engine::SceneObject& host,
                     std::shared_ptr<SCScriptPropertyModel> model) {
-    models.push_back(model);
+    models.push_back(model);  // so that the script is saved
     const auto script = std::make_shared<SCScriptProperty>(std::move(model));
     properties.push_back(script);
     script->HostGo = &host;

@@ -103,7 +103,8 @@ public:
     /// Adds a script to `properties`, adds its model to `models`, and starts the script on `host`.
     static void Add(Properties& properties, SCProperties& models, engine::SceneObject& host,
                     std::shared_ptr<SCScriptPropertyModel> model);
-    /// Deletes the first script of the class `className`. Returns false if there is none.
+    /// Removes the first script of the class `className` from its object and from both lists. Returns false
+    /// if there is none.
     static bool Delete(Properties& properties, SCProperties& models, const std::string& className);
 };
 

@@ -11,11 +11,13 @@ using engine::SceneObject;
 
 // ---- The space
 
-SceneObject& SCSpace::Root() {
+/// Returns the object on which the space's scripts run.
+SceneObject& SCSpace::ScriptRoot() {
     if (!spaceScriptRoot) spaceScriptRoot = SceneObject::Create("SCSpaceScriptRoot");
     return *spaceScriptRoot;
 }
 
+/// Starts the space's own scripts.
 void SCSpace::Create() {
     // Loop over a copy of the list, since a script may add or remove other scripts.
     for (const auto& property : std::vector(model->Properties)) {
@@ -25,21 +27,22 @@ void SCSpace::Create() {
 
         const auto script = std::make_shared<SCScriptProperty>(property);
         properties.push_back(script);
-        script->HostGo = &Root();
+        script->HostGo = &ScriptRoot();
         script->Create();
     }
 }
 
 void SCSpace::Destroy() {
+    // This also destroys the scripts, which are components of this object.
     if (spaceScriptRoot) spaceScriptRoot->Destroy();
     properties.clear();
 }
 
 void SCSpace::AddScript(const std::string& className, const std::string& library,
                         SCScriptPropertyModel::ParamList paramList, const Protocol::OnComplete& onComplete) {
-    SCScripts::Add(properties, model->Properties, Root(),
+    SCScripts::Add(properties, model->Properties, ScriptRoot(),
                    std::make_shared<SCScriptPropertyModel>(className, library, std::move(paramList)));
-    if (onComplete) onComplete(0, nullptr);
+    if (onComplete) onComplete(0, /*object=*/nullptr);
 }
 
 void SCSpace::DeleteScript(const std::string& className) {
@@ -59,6 +62,7 @@ SCValue SCSpace::GetSpaceScriptValue(const std::string& className, const std::st
 
 // ---- The scene
 
+/// Starts the space's own scripts, and then creates the components.
 void SCScene::Create() {
     SceneCreateStartEvent.Raise();
     space = std::make_shared<SCSpace>(Model->SpaceModel);
@@ -68,7 +72,8 @@ void SCScene::Create() {
 }
 
 void SCScene::CreateComponents() {
-    // Keep the scene alive, since a listener of an event below may destroy it.
+    // Keep the scene alive and loop over a copy of the list, since listeners of the events below may destroy
+    // the scene or remove components.
     const auto self = shared_from_this();
     m_creating = true;
     bool hasComponents = false;
@@ -84,6 +89,7 @@ void SCScene::CreateComponents() {
     m_creating = false;
 
     if (hasComponents) {
+        // All components may have ended already. If so, this reports the end of loading.
         UpdateLoadStatus();
     } else {
         SceneCreateProgressEvent.Raise(1);
@@ -91,6 +97,7 @@ void SCScene::CreateComponents() {
     }
 }
 
+/// Creates a component of the scene's description, and starts to load its asset.
 void SCScene::CreateComponent(const std::shared_ptr<SCGeneralComponentModel>& model) {
     const auto component = std::make_shared<SCGeneralComponent>(model, *componentsRoot);
     loadingComponents.push_back(component);
@@ -100,6 +107,8 @@ void SCScene::CreateComponent(const std::shared_ptr<SCGeneralComponentModel>& mo
         // Keep the scene and the component alive: a listener of SceneCreateCompleteEvent may destroy them.
         const auto scene = shared_from_this();
         const auto created = raw->shared_from_this();
+        // Keep this order: UpdateLoadStatus() may raise SceneCreateCompleteEvent, which has to come before
+        // the last component gets its transform and scripts.
         UpdateLoadStatus();
         if (errorCode == 0) AddLoaded(created);
     };
@@ -110,7 +119,9 @@ void SCScene::CreateComponent(const std::shared_ptr<SCGeneralComponentModel>& mo
     component->Create();
 }
 
+/// Adds a component whose object has been created, and applies its transform and scripts.
 void SCScene::AddLoaded(const std::shared_ptr<SCComponent>& component) {
+    // A listener may have destroyed the scene when the component was created.
     if (m_destroyed) {
         component->Destroy();
         return;
@@ -119,21 +130,23 @@ void SCScene::AddLoaded(const std::shared_ptr<SCComponent>& component) {
     component->LoadProperties();
 }
 
+/// Reports the progress of the components from Create(), or that all of them have loaded or failed.
 void SCScene::UpdateLoadStatus() {
     size_t failed = 0, succeeded = 0;
-    float progress = 0;
+    float progressSum = 0;
     for (const auto& component : loadingComponents) {
         const SCLoadTask& task = component->LoadTask();
         if (task.Status == SCLoadTask::LoadStatus::Failed) ++failed;
         if (task.Status == SCLoadTask::LoadStatus::Success) ++succeeded;
-        progress += task.IsOver() ? 1 : task.Progress;
+        progressSum += task.IsOver() ? 1 : task.Progress;
     }
     const size_t total = loadingComponents.size();
     if (total == 0) return;
 
+    // While `m_creating` is true, further components will follow.
     const bool isLoading = m_creating || failed + succeeded < total;
     if (isLoading) {
-        SceneCreateProgressEvent.Raise(progress / static_cast<float>(total));
+        SceneCreateProgressEvent.Raise(progressSum / static_cast<float>(total));
         return;
     }
 
@@ -152,13 +165,13 @@ void SCScene::Destroy() {
     m_destroyed = true;
     // Report failure to callers of AddComponent() whose components are still loading. Loop over a copy of the
     // list, since each report removes its component from the list.
-    for (const auto& component : std::vector(m_added))
+    for (const auto& component : std::vector(m_beingAdded))
         component->ComponentCreateCompleteEvent.Raise(-1, "The scene was destroyed");
     if (space) space->Destroy();
     SceneCreateStartEvent.Clear();
     SceneCreateProgressEvent.Clear();
     SceneCreateCompleteEvent.Clear();
-    for (auto* list : {&components, &loadingComponents, &m_added}) {
+    for (auto* list : {&components, &loadingComponents, &m_beingAdded}) {
         for (const auto& component : std::exchange(*list, {})) component->Destroy();
     }
     if (componentsRoot) componentsRoot->Destroy();
@@ -168,20 +181,21 @@ void SCScene::Destroy() {
 
 void SCScene::AddComponent(std::shared_ptr<SCGeneralComponentModel> componentModel,
                            const SCTransform& transform, const Protocol::OnComplete& onComplete) {
+    // This is null before Create(), and after the root object has been destroyed.
     if (!componentsRoot) {
         if (onComplete) onComplete(-1, nullptr);
         return;
     }
     componentModel->Properties.push_back(std::make_shared<SCTransformPropertyModel>(transform));
     const auto component = std::make_shared<SCGeneralComponent>(componentModel, *componentsRoot);
-    m_added.push_back(component);
+    m_beingAdded.push_back(component);
 
     // Capture a plain pointer: with a shared_ptr, the component's own event would keep it alive.
     const auto onCreated = [this, raw = component.get(), onComplete](int32_t errorCode, const std::string&) {
         // Keep the scene and the component alive, since the component's scripts may destroy them.
         const auto scene = shared_from_this();
         const auto created = raw->shared_from_this();
-        std::erase(m_added, created);
+        std::erase(m_beingAdded, created);
         const bool hasSucceeded = errorCode == 0;
         if (hasSucceeded) {
             Model->ComponentModels.push_back(created->Model);

@@ -21,7 +21,7 @@ public:
     SCValue GetSpaceScriptValue(const std::string& className, const std::string& varName) const;
 
 private:
-    engine::SceneObject& Root();
+    engine::SceneObject& ScriptRoot();
 
     const std::shared_ptr<SCSpaceModel> model;
     std::vector<std::shared_ptr<SCProperty>> properties;
@@ -68,19 +68,16 @@ public:
 
 private:
     void CreateComponents();
-    /// Creates a component of the scene's description, and starts to load its asset.
     void CreateComponent(const std::shared_ptr<SCGeneralComponentModel>& model);
-    /// Reports the progress of the components from Create(), or that all of them have loaded or failed.
     void UpdateLoadStatus();
-    /// Adds a component whose object has been created, and applies its transform and scripts.
     void AddLoaded(const std::shared_ptr<SCComponent>& component);
 
     std::shared_ptr<SCSpace> space;
     /// The loaded components. Those that are still loading are in the next two lists.
     std::vector<std::shared_ptr<SCComponent>> components;
     /// `loadingComponents`: all components from Create(), until the last of them has loaded or failed.
-    /// `m_added`: components from AddComponent() that are still loading.
-    std::vector<std::shared_ptr<SCComponent>> loadingComponents, m_added;
+    /// `m_beingAdded`: components from AddComponent() that are still loading.
+    std::vector<std::shared_ptr<SCComponent>> loadingComponents, m_beingAdded;
     engine::Ref<engine::SceneObject> componentsRoot;
     /// Whether Create() is still adding components, so that loading can't be complete yet.
     bool m_creating = false;

@@ -17,7 +17,7 @@ void PrefabHandler::OnDestroyed() {
     // If OnBigWorldFirstTimeLoadFinished waits for this piece, end the wait: the piece will never be loaded.
     // Check that the manager still exists: it survives scene changes, but may be destroyed before this object
     // when the application ends.
-    if (m_awaited && PrefabHandlerManager::IsInstanceValid())
+    if (m_messageWaits && PrefabHandlerManager::IsInstanceValid())
         PrefabHandlerManager::Instance()->OnPrefabLoaded();
     UnLoadPrefab();
 }
@@ -30,6 +30,7 @@ engine::Transform* PrefabHandler::GetPlayerTrans() {
 float PrefabHandler::UpdateCheckDistance(bool isFirstTime) {
     const engine::Transform* head = GetPlayerTrans();
     const bool hasPrefab = !curPrefabConfig.resPath.empty();
+    // There is nothing to load now. This result delays the next check as long as possible.
     if (!head || !hasPrefab) return std::numeric_limits<float>::max();
 
     const float distance = Distance(head->Position(), curPrefabConfig.center);
@@ -41,9 +42,8 @@ float PrefabHandler::UpdateCheckDistance(bool isFirstTime) {
 
     const bool mustLoad = !loadedGameObject && !loading;
     if (mustLoad) {
-        // OnBigWorldFirstTimeLoadFinished only waits for pieces that were near at the last StartLoadPrefab().
-        m_awaited = isFirstTime;
-        if (m_awaited) PrefabHandlerManager::Instance()->OnPrefabNeedLoad();
+        m_messageWaits = isFirstTime;
+        if (m_messageWaits) PrefabHandlerManager::Instance()->OnPrefabNeedLoad();
         LoadPrefab();
     }
     return distance;
@@ -61,7 +61,7 @@ void PrefabHandler::LoadPrefab() {
             object->Destroy();
     };
     engine::Catalog& catalog = PrefabHandlerManager::Instance()->Catalog();
-    catalog.Instantiate(curPrefabConfig.resPath, &Owner())->Then(onLoaded);
+    catalog.Instantiate(curPrefabConfig.resPath, /*parent=*/&Owner())->Then(onLoaded);
 }
 
 void PrefabHandler::OnLoaded(SceneObject* object) {
@@ -78,12 +78,13 @@ void PrefabHandler::OnLoaded(SceneObject* object) {
 
     // OnBigWorldFirstTimeLoadFinished has waited for this piece. Report it even if loading has failed, or the
     // message would never be posted.
-    if (m_awaited) {
-        m_awaited = false;
+    if (m_messageWaits) {
+        m_messageWaits = false;
         PrefabHandlerManager::Instance()->OnPrefabLoaded();
     }
 }
 
+/// Gives the loaded meshes their places in the lightmaps, as `curPrefabConfig` says.
 void PrefabHandler::RefreshLightmap() {
     for (const MeshLightmapConfig& config : curPrefabConfig.lightmapConfigs) {
         const auto child = loadedGameObject->Find(config.path);
@@ -97,7 +98,8 @@ void PrefabHandler::RefreshLightmap() {
 void PrefabHandler::UnLoadPrefab() {
     if (!loadedGameObject) return;
     const engine::Ref<SceneObject> object = std::exchange(loadedGameObject, nullptr);
-    // When the application ends, the manager may already be destroyed.
+    // The catalog also frees the object's template. But when the application ends, the manager, which knows
+    // the catalog, may already be destroyed.
     if (PrefabHandlerManager::IsInstanceValid())
         PrefabHandlerManager::Instance()->Catalog().ReleaseInstance(object.Get());
     else

@@ -60,7 +60,7 @@ private:
     bool loading = false;
     /// Whether the message OnBigWorldFirstTimeLoadFinished waits for this piece. A piece that can't be loaded
     /// is tried again and again, but the message waits only for the first try.
-    bool m_awaited = false;
+    bool m_messageWaits = false;
     /// Whether loading this piece has failed before. The error is logged only the first time.
     bool m_hasFailed = false;
 };

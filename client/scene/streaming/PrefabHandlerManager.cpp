@@ -20,6 +20,8 @@ engine::Catalog& PrefabHandlerManager::Catalog() const {
 }
 
 void PrefabHandlerManager::RegPrefabHandler(PrefabHandler& prefabHandler, int32_t loadLevel) {
+    // A piece waits until StartLoadPrefab() allows its load level. OnBigWorldFirstTimeLoadFinished is only
+    // about pieces that have waited, hence `false` for the others.
     if (m_allowedLevel >= loadLevel)
         UpdateOneHandler(&prefabHandler, /*isFirstTime=*/false);
     else
@@ -41,7 +43,7 @@ void PrefabHandlerManager::StartLoadPrefab(int32_t level) {
 }
 
 /// Loads or unloads a piece of the world, depending on its distance from the user. Then schedules the next
-/// check of this distance: the farther the piece, the later.
+/// check of this distance: the farther the piece, the later. `isFirstTime`: see UpdateCheckDistance().
 void PrefabHandlerManager::UpdateOneHandler(const engine::Ref<PrefabHandler>& handler, bool isFirstTime) {
     if (!handler) return;
     const float distance = handler->UpdateCheckDistance(isFirstTime);
@@ -79,6 +81,7 @@ void PrefabHandlerManager::OnPrefabNeedLoad() {
 }
 
 void PrefabHandlerManager::OnPrefabLoaded() {
+    // StartLoadPrefab() hasn't been called yet, or the message has been posted already.
     if (m_awaitedPieces == NotCounting) return;
     ++m_finishedPieces;
     const bool haveAllLoaded = m_finishedPieces == m_awaitedPieces;

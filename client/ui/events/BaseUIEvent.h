@@ -10,8 +10,9 @@ class BaseUIEvent : public engine::Component {
 public:
     std::string EventType;
 
-    /// Passes the event to the listener on this object, then to those on its parents, until a listener
-    /// returns false. If an object has several IUIEventListeners, only the first one is called.
+    /// Passes an event of the object `go` to the listener on this component's object, then to those on its
+    /// parents, until a listener returns false. If an object has several IUIEventListeners, only the first
+    /// one is called.
     void BubbleEvent(const std::string& eventType, engine::SceneObject& go);
 
     BOOST_DESCRIBE_CLASS(BaseUIEvent, (engine::Component), (EventType), (), ())

@@ -22,7 +22,8 @@ void AbstractKeyboard::FinishInput(FinishAction action) {
     const engine::Ref<IVrInputField> finished = _inputField;
     if (finished) finished->FinishInput();
 
-    // A handler that was called by FinishInput() may have activated another field. Leave that field alone.
+    // A handler that was called by FinishInput() may have activated another field. The input for that field
+    // has only begun, so it isn't done.
     const bool wasReplaced = _inputField != finished.Get();
     if (wasReplaced) return;
 

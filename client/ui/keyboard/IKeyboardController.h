@@ -9,6 +9,7 @@ namespace Telvo::VR::IME::Keyboard {
 class IKeyboardController {
 public:
     virtual ~IKeyboardController() = default;
+    /// Despite their names, the next two functions show and hide the keyboard themselves.
     virtual void OnKeyboardShow() = 0;
     virtual void OnKeyboardHide() = 0;
     virtual void OnEndEdit(const std::string& text) = 0;

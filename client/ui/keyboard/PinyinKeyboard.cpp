@@ -32,7 +32,7 @@ void PinyinKeyboard::ProcessKeyDown(KeyCode code, char32_t c, uint32_t modifiers
                 DeleteLetter();
                 return;
             }
-            // The strip can still show words that may follow the last chosen one.
+            // The candidate strip can still show words that may follow the last chosen one.
             HideCandidates();
             break;
         case KeyCode::Return:
@@ -61,6 +61,7 @@ void PinyinKeyboard::AddLetter(char32_t letter) {
     ShowCandidates();
 }
 
+/// Deletes the last of the letters that the user hasn't turned into words yet. There must be one.
 void PinyinKeyboard::DeleteLetter() {
     _compositionString.pop_back();
     if (IsComposing())
@@ -84,8 +85,9 @@ void PinyinKeyboard::FlushBuffer() {
     HideCandidates();
 }
 
+/// Types the word that the user has chosen.
 void PinyinKeyboard::OnCandidateClick(std::shared_ptr<const CandidateInfo> candidate) {
-    // Type the word instead of the letters that it stands for.
+    // The word replaces the letters that it stands for.
     _compositionString.erase(0, std::max(candidate->MatchLength, 0));
     InputSequence(candidate->Word);
 

@@ -17,6 +17,7 @@ void VRKeyboard::OnCreated() {
         return;
     }
     Instance = this;
+    // The keys and the text fields find the keyboard here.
     SimpleKey::Keyboard = this;
     AbstractInputField::Keyboard = this;
     Impl = std::make_unique<VRKeyboardImpl>(*this, _candidatePager.Get(), _imType);
@@ -27,11 +28,13 @@ void VRKeyboard::OnFrame() {
     Impl->Update();
 }
 
+/// Switches to Chinese when the input method's engine has started, and to English while it isn't running.
 void VRKeyboard::UpdateInputMethod() {
-    // Only a keyboard for Chinese depends on the engine.
+    // `_imType` is set in the keyboard's template. Only a keyboard for Chinese needs the engine.
     if (_imType != SupportedInputMethod::PINYIN) return;
 
     const bool isReady = InputMethod::IsReady();
+    // `m_wasEngineReady` is empty in the first frame, so that frame always goes on.
     if (m_wasEngineReady == isReady) return;
     m_wasEngineReady = isReady;
 
@@ -46,6 +49,7 @@ void VRKeyboard::UpdateInputMethod() {
 
 bool VRKeyboard::IsKeyboardVisible() const { return _keyboardCanvas && _keyboardCanvas->ActiveInHierarchy(); }
 
+/// Shows the keyboard in front of the user.
 void VRKeyboard::OnKeyboardShow() {
     if (_keyboardCanvas) _keyboardCanvas->SetActive(true);
     // The user has turned to the text field, so place the keyboard in front of them again.

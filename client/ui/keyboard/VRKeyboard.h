@@ -60,7 +60,6 @@ public:
                          (_imType, _keyboardCanvas, _candidatePager, _ImSwitchKey))
 
 private:
-    /// Switches to Chinese when the input method's engine has started, and to English while it isn't running.
     void UpdateInputMethod();
 
     SupportedInputMethod _imType = SupportedInputMethod::PINYIN;

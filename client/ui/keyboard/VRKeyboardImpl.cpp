@@ -9,6 +9,7 @@ using engine::ui::KeyCode;
 VRKeyboardImpl::VRKeyboardImpl(IKeyboardController& controller, ICandidatePager* candidatePager,
                                SupportedInputMethod imType)
     : _keyboardController(controller), _zhKeyboard(candidatePager) {
+    // With the method NONE, there is no current keyboard, and all input is ignored.
     if (imType == SupportedInputMethod::PINYIN) ActivePinyin();
     if (imType == SupportedInputMethod::ENGLISH) ActiveEnglish();
 }
@@ -19,6 +20,7 @@ void VRKeyboardImpl::ActiveEnglish() { SwitchTo(_enKeyboard, _zhKeyboard, Suppor
 
 void VRKeyboardImpl::ActivePinyin() { SwitchTo(_zhKeyboard, _enKeyboard, SupportedInputMethod::PINYIN); }
 
+/// Replaces the keyboard `previous` by `next`, which is the one for `method`.
 void VRKeyboardImpl::SwitchTo(AbstractKeyboard& next, AbstractKeyboard& previous,
                               SupportedInputMethod method) {
     previous.SetActive(false);
@@ -27,9 +29,11 @@ void VRKeyboardImpl::SwitchTo(AbstractKeyboard& next, AbstractKeyboard& previous
 
     _imType = method;
     _currentActiveKeyboard = &next;
+    // Some keys depend on the language.
     KeyboardEventListeners::IMSwitchListeners.Raise(method);
 }
 
+/// Switches from Chinese to English, or back. Without an input method (NONE), there is nothing to switch.
 void VRKeyboardImpl::SwitchInputMethod() {
     if (_imType == SupportedInputMethod::PINYIN)
         ActiveEnglish();
@@ -44,6 +48,7 @@ SupportedInputMethod VRKeyboardImpl::GetCurrentInputMethod() const {
 
 // --- Focus
 
+/// Sends all further keys to this field. Deactivates the field that received them before.
 void VRKeyboardImpl::SetInputField(IVrInputField* inputField) {
     if (!_currentActiveKeyboard) return;
 
@@ -55,6 +60,8 @@ void VRKeyboardImpl::SetInputField(IVrInputField* inputField) {
         if (_inputField) _inputField->DeactivateInputField();
         _inputField = inputField;
     }
+    // Pass the same field on again, too, because the current keyboard forgets its field at the end of an
+    // input.
     _currentActiveKeyboard->SetInputField(inputField);
 }
 
@@ -67,8 +74,10 @@ bool VRKeyboardImpl::IsActive() const {
            _keyboardController.IsKeyboardVisible();
 }
 
+/// Shows or hides the keyboard, and starts or ends the input.
 void VRKeyboardImpl::SetActive(bool active) {
     if (!_currentActiveKeyboard) return;
+    // Despite their names, these two functions show and hide the keyboard themselves.
     if (active)
         _keyboardController.OnKeyboardShow();
     else
@@ -82,6 +91,8 @@ void VRKeyboardImpl::Update() {
     const IVrInputField* field = GetInputField();
     // The field may have been deactivated or disabled while the user was typing.
     const bool takesNoInput = !field || (_keyboardController.IsKeyboardVisible() && !field->IsInteractive());
+    // Without a field, this happens in every frame, even if the keyboard is already hidden. So listeners of
+    // OnHide must expect repeated calls.
     if (takesNoInput) SetActive(false);
 }
 
@@ -89,6 +100,7 @@ void VRKeyboardImpl::Update() {
 
 void VRKeyboardImpl::ProcessKeyDown(KeyCode code, char32_t c, uint32_t modifiers) {
     if (!_currentActiveKeyboard) return;
+    // The key that switches the language sends F1.
     if (code == KeyCode::F1)
         SwitchInputMethod();
     else
@@ -103,27 +115,29 @@ void VRKeyboardImpl::ClearInput() {
     if (_currentActiveKeyboard) _currentActiveKeyboard->ClearInput();
 }
 
+/// Ends the input for the current field, and reports its text. After that, hides the keyboard if `action` is
+/// Done, unless a handler has activated another field: then the user goes on typing there.
 void VRKeyboardImpl::FinishInput(FinishAction action) {
     if (!_currentActiveKeyboard) return;
 
-    // First send the pinyin letters that the user hasn't turned into words yet, so that the text for
-    // OnEndInput contains them.
+    // First send the pinyin letters that the user hasn't turned into words yet, so that the reported text
+    // contains them.
     if (_zhKeyboard.IsComposing()) _zhKeyboard.FlushBuffer();
 
     const engine::Ref<IVrInputField> finished = _inputField;
     if (finished) _keyboardController.OnEndEdit(finished->TextValue());
 
-    // A handler of OnEndInput may have activated another field. That one has to stay active, so finish only
-    // the old field, and not the input of the keyboard.
+    // OnEndEdit() calls handlers. If one of them has activated another field, the current keyboard already
+    // belongs to that field. So finish only the old one.
     const bool wasReplaced = finished && _inputField != finished.Get();
     if (wasReplaced)
         finished->FinishInput();
     else
         _currentActiveKeyboard->FinishInput(action);
 
-    // Handlers of FinishInput() may have activated another field, too. The user goes on typing there.
-    const bool hasOtherField = _inputField && _inputField != finished.Get();
-    if (action == FinishAction::Done && !hasOtherField) SetActive(false);
+    // Check again, because FinishInput() calls handlers, too.
+    const bool hasNextField = _inputField && _inputField != finished.Get();
+    if (action == FinishAction::Done && !hasNextField) SetActive(false);
 }
 
 }  // namespace Telvo::VR::IME::Keyboard

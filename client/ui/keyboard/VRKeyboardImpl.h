@@ -40,7 +40,6 @@ public:
     void Update();
 
 private:
-    /// Replaces the keyboard `previous` by `next`, which is the one for `method`.
     void SwitchTo(AbstractKeyboard& next, AbstractKeyboard& previous, SupportedInputMethod method);
 
     IKeyboardController& _keyboardController;

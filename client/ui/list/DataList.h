@@ -30,13 +30,15 @@ public:
     int Count() const override { return static_cast<int>(entries.size()); }
     engine::Payload At(int index) const override {
         const T& entry = entries[static_cast<size_t>(index)];
-        // Only smart pointers have an `element_type`.
+        // Return an empty payload for a null pointer, because item views ignore that. Only smart pointers
+        // have an `element_type`.
         constexpr bool IsPointer = requires { typename T::element_type; };
         if constexpr (IsPointer)
             if (!entry) return {};
         return entry;
     }
     int IndexOf(const engine::Payload& entry) const override {
+        // Empty if `entry` is of another type than T.
         const auto wanted = entry.Get<T>();
         const auto found = wanted ? std::find(entries.begin(), entries.end(), *wanted) : entries.end();
         return found == entries.end() ? -1 : static_cast<int>(found - entries.begin());

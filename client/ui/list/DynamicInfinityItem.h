@@ -32,7 +32,8 @@ public:
     const std::optional<DynamicRect>& DRect() const { return mDRect; }
     void SetDRect(std::optional<DynamicRect> rect);
 
-    /// Shows another entry. Does nothing if `data` is empty.
+    /// Shows another entry, which the subclass draws in OnRenderer(). Does nothing if `data` is empty, which
+    /// stands for a null pointer in the list.
     void SetData(const engine::Payload& data);
     const engine::Payload& GetData() const { return mData; }
     /// Returns a pointer to the entry or, for numbers, a std::optional. Null or empty if the entry is of

@@ -42,9 +42,11 @@ void DynamicInfinityListRenderer::InitRendererList(DynamicInfinityItem::Handler 
                                                    engine::Delegate<void()> callback) {
     if (m_initStarted) return;
     m_initStarted = true;
+    // Start the task on the application object, because the list's own tasks would stop if it's hidden.
     App::Instance()->StartTask(Prepare(this, std::move(OnSelect), std::move(OnUpdate), std::move(callback)));
 }
 
+/// Creates the item views, then calls `callback`. Ends early if the list is destroyed.
 engine::Task<> DynamicInfinityListRenderer::Prepare(Self self, DynamicInfinityItem::Handler OnSelect,
                                                     DynamicInfinityItem::Handler OnUpdate,
                                                     engine::Delegate<void()> callback) {
@@ -55,7 +57,7 @@ engine::Task<> DynamicInfinityListRenderer::Prepare(Self self, DynamicInfinityIt
         if (!self) co_return;
     } while (!self->m_isCreated);
 
-    self->ReadSizes();
+    self->SetUpContent();
     self->MakeItems(OnSelect, OnUpdate);
     // The list has no entries yet, so make room for as many as there are item views.
     self->Rebuild(self->m_neededViews);
@@ -63,7 +65,8 @@ engine::Task<> DynamicInfinityListRenderer::Prepare(Self self, DynamicInfinityIt
     if (callback) callback();
 }
 
-void DynamicInfinityListRenderer::ReadSizes() {
+/// Reads the sizes of the viewport and the content, finds the scroll view, and adds padding to the content.
+void DynamicInfinityListRenderer::SetUpContent() {
     if (RowCount < 1 || LineDistance() <= 0)
         throw engine::InvalidArgumentError(
             "A list needs at least one cell per line, and cells with a size above 0");
@@ -72,6 +75,7 @@ void DynamicInfinityListRenderer::ReadSizes() {
     const engine::SceneObject* viewport = Owner().Parent();
     m_viewportSize = RectangleOf(viewport).Size();
     m_contentSize = Content().Size();
+    // UICanvasStandardSize is for item classes. The list itself doesn't use it.
     if (const auto scaler = Owner().GetComponentAbove<engine::ui::CanvasScaler>())
         UICanvasStandardSize = scaler->referenceResolution;
 
@@ -83,6 +87,7 @@ void DynamicInfinityListRenderer::ReadSizes() {
     Content().SetSize(m_contentSize + padding);
 }
 
+/// Returns the scroll view that the template names in `ExtralDatas`; by default, that of the viewport.
 engine::Maybe<ScrollView> DynamicInfinityListRenderer::FindScrollView(
     const engine::SceneObject& viewport) const {
     engine::Maybe<ScrollView> found = viewport.GetComponent<ScrollView>();
@@ -93,6 +98,7 @@ engine::Maybe<ScrollView> DynamicInfinityListRenderer::FindScrollView(
     return found;
 }
 
+/// Creates the item views that are missing for the current size of the viewport.
 void DynamicInfinityListRenderer::MakeItems(const DynamicInfinityItem::Handler& OnSelect,
                                             const DynamicInfinityItem::Handler& OnUpdate) {
     if (!RenderGO->GetComponent<DynamicInfinityItem>())
@@ -112,8 +118,10 @@ void DynamicInfinityListRenderer::MakeItems(const DynamicInfinityItem::Handler& 
     }
 }
 
+/// Creates an item view from its template, `RenderGO`.
 engine::Maybe<DynamicInfinityItem> DynamicInfinityListRenderer::MakeItem() const {
     engine::SceneObject* view = engine::Instantiate(*RenderGO, &Owner());
+    // Don't adopt the template's own rotation, scale and layer.
     view->Transform().SetLocalRotation({});
     view->Transform().SetLocalScale(engine::Vector3::One());
     view->SetLayer(Owner().Layer());
@@ -136,10 +144,14 @@ void DynamicInfinityListRenderer::UpdateViewportSize() {
 /// is.
 void DynamicInfinityListRenderer::PlaceItem(DynamicInfinityItem& item, int index) const {
     RectangleTransform& view = RectangleOf(&item.Owner());
+    // `RowCount` is the number of entries in a line.
     const int line = index / RowCount, column = index % RowCount;
     const float x = GetBlockSizeX() * static_cast<float>(isHorizontal ? line : column);
     const float y = GetBlockSizeY() * static_cast<float>(isHorizontal ? column : line);
-    view.SetAnchoredPosition3D({x + view.Pivot().x * CellSize.x, -y - (1 - view.Pivot().y) * CellSize.y, 0});
+
+    // A view's position is that of its pivot. Its y coordinate decreases downwards, `y` increases.
+    const Vector2 cornerToPivot{view.Pivot().x * CellSize.x, (1 - view.Pivot().y) * CellSize.y};
+    view.SetAnchoredPosition3D({x + cornerToPivot.x, -y - cornerToPivot.y, 0});
     // The items of a vertical list are stretched to fill the width of the list.
     if (!isHorizontal) view.SetWidth(GetScaledCellSizeX());
 }
@@ -180,8 +192,11 @@ void DynamicInfinityListRenderer::RefreshDataProvider() {
     if (!fillsViewport) Reposition();
 }
 
+/// Gives the content the length of `count` entries, and hides all item views. OnAfterFrame() then shows the
+/// entries again.
 void DynamicInfinityListRenderer::Rebuild(int count) {
     const float length = static_cast<float>(CeilDivide(count, RowCount)) * LineDistance();
+    // The user can always drag a horizontal list, but a vertical one only if it's longer than the viewport.
     if (isHorizontal) {
         Content().SetWidth(leftPadding + length);
         m_scrollView->horizontal = true;
@@ -196,18 +211,23 @@ void DynamicInfinityListRenderer::Rebuild(int count) {
     for (const auto& item : m_itemViews) item->SetDRect(std::nullopt);
 }
 
+/// Returns the area of an entry. It only serves to find out whether the entry is visible. A block is a cell
+/// and the space after it.
 DynamicRect DynamicInfinityListRenderer::EntryRect(int index) const {
     const auto line = static_cast<float>(index / RowCount), column = static_cast<float>(index % RowCount);
     // Coordinates decrease along the list: x in a horizontal list, y in a vertical one.
     if (isHorizontal)
         return {-line * GetBlockSizeX() - CellSize.x, column * GetBlockSizeY(), CellSize.x, CellSize.y,
                 index};
+    // The items of a vertical list are stretched to fill the width of the list.
     return {column * GetScaledBlockSizeX(), -line * GetBlockSizeY() - CellSize.y, GetScaledCellSizeX(),
             CellSize.y, index};
 }
 
+/// Returns the visible area, in the same coordinates as EntryRect().
 engine::Rectangle DynamicInfinityListRenderer::VisibleRect() const {
-    // Coordinates decrease along the list, so they are lowest at the far end of the viewport.
+    // These coordinates decrease along the list, even along a horizontal one, so they are lowest at the far
+    // end of the viewport.
     const float farEnd = -ScrollOffset() - ScrollAxisLength(m_viewportSize);
     if (isHorizontal) return {farEnd, 0, m_viewportSize.x, m_viewportSize.y};
     return {0, farEnd, m_viewportSize.x, m_viewportSize.y};
@@ -227,13 +247,14 @@ void DynamicInfinityListRenderer::OnAfterFrame() {
 
 /// Shows the entries that have become visible.
 void DynamicInfinityListRenderer::ShowVisibleEntries(const engine::Rectangle& visibleArea) {
-    // Check only the lines that can be visible, and one more at each end. Overlaps() then finds out which of
-    // their entries really are visible.
-    const int lines = CeilDivide(m_laidOutCount, RowCount);
+    // Check only the lines that can be visible, and one more at each end. `endLine` is the first line that
+    // isn't checked. Overlaps() then finds out which entries really are visible.
+    const int lineCount = CeilDivide(m_laidOutCount, RowCount);
     const float viewportStart = ScrollOffset();
     const float viewportEnd = viewportStart + ScrollAxisLength(m_viewportSize);
-    const int firstLine = ClampLine((viewportStart - ScrollAxisLength(CellSize)) / LineDistance() - 1, lines);
-    const int endLine = ClampLine(viewportEnd / LineDistance() + 2, lines);
+    const int firstLine =
+        ClampLine((viewportStart - ScrollAxisLength(CellSize)) / LineDistance() - 1, lineCount);
+    const int endLine = ClampLine(viewportEnd / LineDistance() + 2, lineCount);
     for (int index = firstLine * RowCount; index < endLine * RowCount && index < m_laidOutCount; ++index) {
         if (EntryRect(index).Overlaps(visibleArea) && !IsShown(index)) ShowEntry(index, visibleArea);
     }
@@ -251,12 +272,14 @@ void DynamicInfinityListRenderer::ShowEntry(int index, const engine::Rectangle& 
         return !item->DRect() || !item->DRect()->Overlaps(visibleArea);
     };
     const auto found = std::find_if(m_itemViews.begin(), m_itemViews.end(), isFree);
+    // MakeItems() has created enough views for all entries that can be visible at once.
     if (found == m_itemViews.end()) throw std::logic_error("Error");
 
     DynamicInfinityItem& item = **found;
     item.SetDRect(EntryRect(index));
     PlaceItem(item, index);
-    // There may be fewer entries than at the last Rebuild().
+    // If entries have been removed since the last Rebuild(), this view shows old data until
+    // RefreshDataProvider() is called.
     if (index < Count()) item.SetData(m_entries->At(index));
 }
 
@@ -289,18 +312,17 @@ void DynamicInfinityListRenderer::LocateRenderItemAtTarget(const engine::Payload
 
 void DynamicInfinityListRenderer::LocateRenderItemAtIndex(int index, float seconds) {
     CheckIndex(index);
-    // The last entries can't get to the beginning of the viewport, so scroll no farther than to the entry
-    // `farthest`. From there on, the list has one line fewer than the viewport shows. There's one line of
-    // item views more than the viewport shows, hence the two lines here.
-    const int farthest = Count() + 2 * RowCount - m_neededViews;
+    // At least this many entries fit into the viewport. The item views of the other two lines are for lines
+    // that are cut off at its ends.
+    const int fittingEntries = m_neededViews - 2 * RowCount;
+    // Scroll no farther than to this entry. The entries from here to the end fill about one viewport.
+    const int farthest = Count() - fittingEntries;
     const int target = std::max(0, std::min(index, farthest));
-    // If the list stops there, the space before that line stays visible.
+    // At `farthest`, also leave the space before the entry's line visible.
     const float spacing = target == farthest ? ScrollAxisLength(SpacingSize) : 0;
     ScrollTo(static_cast<float>(target / RowCount) * LineDistance() - spacing, seconds);
 }
 
-/// Like the function above, but only fits lists with one entry per line: it adds two entries instead of two
-/// lines.
 void DynamicInfinityListRenderer::LocateRenderItemAtIndexOld(int index, float seconds) {
     CheckIndex(index);
     const int farthest = Count() - m_neededViews + 2;
@@ -321,31 +343,36 @@ void DynamicInfinityListRenderer::LocateRenderItemAtIndex(const engine::Payload&
         return;
     }
 
-    // Scroll until the entry is near the bottom of the viewport. An entry on the first lines can't get there,
-    // so return to the beginning of the list for it, unless it's visible already.
+    // Number of lines that are above the viewport when the entry's line is the last one in it. For the first
+    // lines, this is 0 or less: they're visible at the beginning of the list.
     const float linesThatFit = std::floor(m_viewportSize.y / LineDistance());
     const float linesAbove = static_cast<float>(line + 1) - linesThatFit;
+    // Leave room for half a line below the entry. An entry in the first lines may be visible already; only
+    // return to the beginning if it isn't.
     if (linesAbove >= 1)
         ScrollTo((linesAbove + 0.5f) * LineDistance(), seconds);
     else if (!IsShown(index))
         ScrollTo(0, seconds);
 }
 
-/// Returns the content's position for this scroll distance. Limits the distance to the two ends of the list,
+/// Returns the content's position for this scroll offset. Limits the offset to the two ends of the list,
 /// because nothing would move the content back from beyond an end.
-Vector2 DynamicInfinityListRenderer::PositionAt(float scrolled) const {
-    scrolled = std::max(0.0f, std::min(scrolled, ScrollAxisLength(GetMaxScrollPosition())));
+Vector2 DynamicInfinityListRenderer::PositionAt(float scrollOffset) const {
+    const float end = ScrollAxisLength(GetMaxScrollPosition());
+    const float offset = std::max(0.0f, std::min(scrollOffset, end));
+    // To scroll forward, the content moves to the left or upwards.
     const Vector2 position = Content().AnchoredPosition();
-    return isHorizontal ? Vector2{-scrolled, position.y} : Vector2{position.x, scrolled};
+    return isHorizontal ? Vector2{-offset, position.y} : Vector2{position.x, offset};
 }
 
-void DynamicInfinityListRenderer::ScrollTo(float scrolled, float seconds) {
+void DynamicInfinityListRenderer::ScrollTo(float scrollOffset, float seconds) {
     m_scrollView->StopMovement();
     m_scrollTask.Stop();
-    m_scrollTask = App::Instance()->StartTask(AnimateScroll(this, PositionAt(scrolled), seconds));
+    m_scrollTask = App::Instance()->StartTask(AnimateScroll(this, PositionAt(scrollOffset), seconds));
 }
 
-engine::Task<> DynamicInfinityListRenderer::AnimateScroll(Self self, Vector2 target, float duration) {
+/// Moves the content to `target` within this many seconds. Ends early if the list is destroyed.
+engine::Task<> DynamicInfinityListRenderer::AnimateScroll(Self self, Vector2 target, float seconds) {
     const Vector2 start = self->Content().AnchoredPosition();
     float elapsed = 0;
     do {
@@ -353,10 +380,10 @@ engine::Task<> DynamicInfinityListRenderer::AnimateScroll(Self self, Vector2 tar
         if (!self) co_return;
 
         elapsed += engine::FrameTime();
-        const bool isMoving = elapsed < duration;
-        const Vector2 position = isMoving ? start + (target - start) * (elapsed / duration) : target;
+        const bool isMoving = elapsed < seconds;
+        const Vector2 position = isMoving ? start + (target - start) * (elapsed / seconds) : target;
         self->Content().SetAnchoredPosition(position);
-    } while (elapsed < duration);
+    } while (elapsed < seconds);
 }
 
 }  // namespace Telvo::Zuzi::QEL::UI

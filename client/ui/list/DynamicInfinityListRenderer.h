@@ -28,8 +28,8 @@ public:
     /// The reference resolution of the canvas, for use by item classes.
     engine::Vector2 UICanvasStandardSize;
 
-    /// Creates the item views at the end of this frame or later, then calls `callback`. Only the first call
-    /// has an effect.
+    /// Creates the item views, then calls `callback`: at the end of this frame or, if the list is inactive,
+    /// once it has been activated. Only the first call has an effect.
     virtual void InitRendererList(DynamicInfinityItem::Handler OnSelect,
                                   DynamicInfinityItem::Handler OnUpdate, engine::Delegate<void()> callback);
     bool HasInited() const { return m_isReady; }
@@ -41,11 +41,13 @@ public:
     /// Updates the list. Call this after the entries have changed.
     void RefreshDataProvider();
 
-    /// Stops scrolling. A vertical list also returns to its beginning.
+    /// Stops scrolling. A vertical list also returns to its beginning, a horizontal one stays where it is.
     void Reposition();
     // The next four functions scroll to an entry within this many seconds. The entry is given by its index,
     // or it's the first one that equals `target`.
     virtual void LocateRenderItemAtTarget(const engine::Payload& target, float seconds);
+    /// Like LocateRenderItemAtIndex(int, float), but only for lists with one entry per line. In others, it
+    /// may stop before the last entries are visible.
     virtual void LocateRenderItemAtIndexOld(int index, float seconds);
     virtual void LocateRenderItemAtIndex(int index, float seconds);
     /// Unlike the three functions above, logs an error if there is no such entry, instead of throwing an
@@ -55,6 +57,7 @@ public:
 
     /// Adapts the width of the items to that of the content. Call this after the content's size has changed.
     void ReScaleItem();
+    // A block is a cell and the space after it.
     float GetBlockSizeX() const { return CellSize.x + SpacingSize.x; }
     float GetBlockSizeY() const { return CellSize.y + SpacingSize.y; }
     /// Returns the width of the items in a vertical list, which are stretched to fill the width of the list.
@@ -77,23 +80,18 @@ private:
     // is hidden. They end when the list is destroyed.
     static engine::Task<> Prepare(Self self, DynamicInfinityItem::Handler OnSelect,
                                   DynamicInfinityItem::Handler OnUpdate, engine::Delegate<void()> callback);
-    static engine::Task<> AnimateScroll(Self self, engine::Vector2 target, float duration);
+    static engine::Task<> AnimateScroll(Self self, engine::Vector2 target, float seconds);
 
-    void ReadSizes();
-    /// Returns the scroll view that the list's template names; by default, that of the viewport.
+    void SetUpContent();
     engine::Maybe<engine::ui::ScrollView> FindScrollView(const engine::SceneObject& viewport) const;
-    /// Creates the item views that are missing for the current size of the viewport.
     void MakeItems(const DynamicInfinityItem::Handler& OnSelect,
                    const DynamicInfinityItem::Handler& OnUpdate);
     engine::Maybe<DynamicInfinityItem> MakeItem() const;
     void UpdateViewportSize();
     void PlaceItem(DynamicInfinityItem& item, int index) const;
 
-    /// Gives the content the length of `count` entries, and hides all item views. OnAfterFrame() then shows
-    /// the entries again.
     void Rebuild(int count);
     DynamicRect EntryRect(int index) const;
-    /// Returns the visible area, in the coordinates of DynamicRect.
     engine::Rectangle VisibleRect() const;
     void ShowVisibleEntries(const engine::Rectangle& visibleArea);
     void ShowEntry(int index, const engine::Rectangle& visibleArea);
@@ -108,9 +106,9 @@ private:
     /// Returns how far the list has scrolled from its beginning. Positive in vertical and in horizontal
     /// lists.
     float ScrollOffset() const;
-    /// Returns the content's position for this scroll distance, limited to the two ends of the list.
-    engine::Vector2 PositionAt(float scrolled) const;
-    void ScrollTo(float scrolled, float seconds);
+    engine::Vector2 PositionAt(float scrollOffset) const;
+    void ScrollTo(float scrollOffset, float seconds);
+    /// Throws if there is no entry with this index.
     void CheckIndex(int index) const;
 
     /// `m_isCreated`: whether OnCreated() has run. `m_isReady`: whether the item views exist.

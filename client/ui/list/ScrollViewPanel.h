@@ -16,6 +16,7 @@ public:
         SetParam(dlist, item, isHorizontal, cellSizeX, cellSizeY, spacingSizeX, spacingSizeY,
                  /*topPadding=*/0, /*leftPadding=*/0, rowCount);
     }
+    /// Keeps `dlist` and `item`, and passes all settings on to the list.
     void SetParam(Renderer& dlist, engine::SceneObject& item, bool isHorizontal, float cellSizeX,
                   float cellSizeY, float spacingSizeX, float spacingSizeY, float topPadding,
                   float leftPadding, int rowCount) {
@@ -45,19 +46,25 @@ public:
         });
     }
 
-    void LocateRenderItemAtTarget(const T& target, float delay) {
-        m_Dlist->LocateRenderItemAtTarget(target, delay);
+    /// The next two functions scroll to an entry within this many seconds. If there is no such entry, the
+    /// first one throws, and the second one only logs an error.
+    void LocateRenderItemAtTarget(const T& target, float seconds) {
+        m_Dlist->LocateRenderItemAtTarget(target, seconds);
     }
-    void LocateRenderItemAtTargetTwo(const T& target, float delay) {
-        m_Dlist->LocateRenderItemAtIndex(engine::Payload(target), delay);
+    void LocateRenderItemAtTargetTwo(const T& target, float seconds) {
+        m_Dlist->LocateRenderItemAtIndex(engine::Payload(target), seconds);
     }
 
+    /// Shows the entries of m_dataList. Does nothing until InitRendererList() has created the item views.
     void RefreshUI() {
         if (!m_Dlist || !m_Dlist->HasInited()) return;
         m_Dlist->SetDataProvider(m_dataList);
+        // Fit the items to the current width of the list.
         m_Dlist->ReScaleItem();
         OnRefreshUI();
     }
+    /// Updates the list after the entries that it currently shows have changed. They aren't always those of
+    /// m_dataList.
     void RefreshUI_NoSort() { m_Dlist->RefreshDataProvider(); }
     /// A subclass that overrides this has to call the base version.
     void OnEnabled() override { RefreshUI(); }

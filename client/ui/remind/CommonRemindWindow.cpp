@@ -55,8 +55,8 @@ void CommonRemindWindow::Init(const std::string& titleText, const std::string& c
     ApplyType(type, contentText);
 
     if (!closeBtn) return;
-    // Remove the handler before adding it: Init() may be called several times, but a click must call the
-    // handler only once.
+    // The close button does the same as the cancel button. Remove the handler before adding it: Init() may be
+    // called several times, but a click must call the handler only once.
     const engine::Delegate<void()> cancel(this, &CommonRemindWindow::Cancel);
     closeBtn->onClick -= cancel;
     closeBtn->onClick += cancel;
@@ -66,12 +66,15 @@ void CommonRemindWindow::Cancel() {
     if (cancelBtn) cancelBtn->onClick.Raise();
 }
 
+/// Shows the buttons for this type of window and, if it has a check box, the message `text` beside it.
 void CommonRemindWindow::ApplyType(RemindWindowType type, const std::string& text) {
     const bool hasNoButton = type == RemindWindowType::NoneChoosen;
     const bool hasOneButton = type == RemindWindowType::OneChoosen;
     const bool hasCheckBox = type == RemindWindowType::TwoChoosenWithCheckBox;
     const bool hasTwoButtons = hasCheckBox || type == RemindWindowType::TwoChoosen;
 
+    // The close button does the same as the cancel button, so windows without a cancel button don't show it.
+    // In all others, it stays as the template sets it.
     if (hasNoButton || hasOneButton) Show(closeBtn, false);
     Show(cancelBtn, hasTwoButtons);
     Show(confirmBtn, hasOneButton || hasTwoButtons);
@@ -110,11 +113,13 @@ void CommonRemindWindow::ShowMessage(const std::string& text) {
 /// Positions the message at the end of the frame, then makes it visible. Until then, its colour is
 /// transparent.
 engine::Task<> CommonRemindWindow::LayOutMessage(engine::Ref<RichLabel> label) {
+    /// Width of the message, in canvas units.
     constexpr float Width = 840;
     co_await engine::EndOfFrame();
     if (!label) co_return;
 
     engine::RectangleTransform& rectangle = label->Rectangle();
+    // Centre the label. Its pivot is at its left edge.
     rectangle.SetLocalPosition({-Width / 2, rectangle.LocalPosition().y, 0});
     rectangle.SetWidth(Width);
     label->SetAlignment(engine::ui::TextAlignment::UpperCentre);
@@ -131,7 +136,8 @@ void CommonRemindWindow::SetTimer(uint64_t myTime) {
     m_countDown = App::Instance()->StartTask(CountDown(this));
 }
 
-/// Shows the remaining time and updates it once a second, until it's 0 or the window is destroyed.
+/// Shows how long the user is still banned, and updates it once a second. Ends when the time is 0 or the
+/// window is destroyed.
 engine::Task<> CommonRemindWindow::CountDown(engine::Ref<CommonRemindWindow> window) {
     while (window) {
         const uint64_t seconds = window->remainTime;

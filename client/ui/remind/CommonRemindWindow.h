@@ -65,7 +65,8 @@ public:
     void Init(const std::string& titleText, const std::string& contentText, RemindWindowType type,
               const std::string& cancelTxt = "", const std::string& confirmTxt = "",
               RemindWindowColor remindWindowColor = RemindWindowColor::red);
-    /// Starts a countdown of `myTime` seconds. It goes on while the window is hidden.
+    /// Starts the countdown to the end of a ban, which lasts `myTime` more seconds. Ends the previous
+    /// countdown. The countdown goes on while the window is hidden.
     void SetTimer(uint64_t myTime);
 
     void OnCreated() override;
@@ -74,7 +75,6 @@ public:
 
 private:
     void ShowMessage(const std::string& text);
-    /// Shows the buttons for this type of window and, if it has a check box, the message `text` beside it.
     void ApplyType(RemindWindowType type, const std::string& text);
     void ShowCheckBox(const std::string& text);
     static engine::Task<> LayOutMessage(engine::Ref<engine::ui::RichLabel> label);

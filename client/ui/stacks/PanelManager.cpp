@@ -4,6 +4,7 @@ namespace Telvo::Zuzi::QEL::UI {
 
 void PanelManager::OpenPanel(BaseUI* view) {
     if (!view) return;
+    // The list is in the order of opening, so a panel that is open already moves to the end.
     m_panels.Remove(*view);
     m_panels.Push(*view);
     m_currentPanel = view;
@@ -25,7 +26,8 @@ void PanelManager::BackPanel(BaseUI* view) {
     // Go back to the panel that was opened before this one.
     const bool goesBack = wasOpenedLast && !m_panels.Empty();
     if (goesBack) {
-        // Hiding `view` may have destroyed that panel. Then there is no current panel.
+        // Hiding `view` may have destroyed that panel. Then OpenPanel() gets null and does nothing, and there
+        // is no current panel.
         m_currentPanel = nullptr;
         OpenPanel(m_panels.Top());
     }
@@ -37,7 +39,8 @@ void PanelManager::CloseAll() {
             engine::LogError("PanelManager CloseAll Error, Panel is null!");
             continue;
         }
-        // Hiding one panel may have made other code open another one again, which stays open.
+        // If the panel is in the list again, other code has opened it while this loop was hiding the others.
+        // Leave it open.
         const bool isOpenAgain = m_panels.Has(*view);
         if (!isOpenAgain) ViewStack::Hide(*view);
     }

@@ -10,9 +10,11 @@ class PanelManager {
 public:
     explicit PanelManager(engine::Transform* root = nullptr) : _root(root) {}
 
+    /// Opens the panel in front of the others, which stay visible.
     void OpenPanel(BaseUI* view);
     /// Hides the panel, but keeps it in the list.
     void HidePanel(BaseUI* view);
+    /// Closes the panel. If it was opened last, opens the previous one again.
     void BackPanel(BaseUI* view);
     void CloseAll();
     size_t PanelCount();
@@ -20,7 +22,8 @@ public:
 private:
     engine::Ref<engine::Transform> _root;
     ViewStack m_panels;
-    /// The panel that was opened last.
+    /// The panel that was opened last. Null once that panel has been destroyed, even if others are still
+    /// open.
     engine::Ref<BaseUI> m_currentPanel;
 };
 

@@ -23,6 +23,8 @@ void SuspensionManagr::OpenWindow(BaseUI* view, const engine::Delegate<void(Base
 void SuspensionManagr::Hide(BaseUI* view) {
     if (!view) return;
 
+    // Views may have been destroyed without being closed. Remove their entries, so that Top() returns a view
+    // that still exists.
     const bool hadDestroyedTops = m_views.RemoveDestroyedTops();
     const bool wasTop = m_views.Top() == view;
     if (wasTop) {
@@ -34,6 +36,7 @@ void SuspensionManagr::Hide(BaseUI* view) {
         ViewStack::Hide(*view);
     }
 
+    // Only the top view is visible, so show the new one.
     const bool hasNewTop = hadDestroyedTops || wasTop;
     if (!hasNewTop) return;
     if (BaseUI* top = m_views.Top()) top->Owner().SetActive(true);
@@ -42,7 +45,8 @@ void SuspensionManagr::Hide(BaseUI* view) {
 void SuspensionManagr::CloseAll() {
     for (const engine::Ref<BaseUI>& view : std::views::reverse(m_views.TakeAll())) {
         if (!view) continue;
-        // Hiding one view may have made other code open another one again, which stays open.
+        // If the view is in the stack again, other code has opened it while this loop was hiding the others.
+        // Leave it open.
         const bool isOpenAgain = m_views.Has(*view);
         if (!isOpenAgain) ViewStack::Hide(*view);
     }

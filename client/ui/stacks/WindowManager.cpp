@@ -41,7 +41,7 @@ void WindowManager::HideWindow(BaseUI* view) {
         m_windows.RemoveDestroyedTops();
         Hide(*view);
     } else if (!m_windows.Empty()) {
-        // Also hide a window that isn't in the stack.
+        // A window that isn't in the stack is hidden, too.
         Hide(*view);
         wasBelowTop = InStack(*view);
         if (wasBelowTop) m_windows.Remove(*view);
@@ -61,8 +61,10 @@ void WindowManager::CloseAll() {
             engine::LogError("@WindowManager CloseAll Error, window is null!");
             continue;
         }
-        // Hiding one window may have made other code open another one again, which stays open.
+        // If the window is in the stack again, other code has opened it while this loop was hiding the
+        // others. Leave it open.
         const bool isOpenAgain = m_windows.Has(*view);
+        // Unlike Hide(), this leaves `windowConf.show` as it is.
         if (!isOpenAgain) ViewStack::Hide(*view);
     }
     OnWindowCountUpdate();
@@ -85,6 +87,7 @@ void WindowManager::Hide(BaseUI& view) {
 
 /// Updates the backdrop and the drawing order.
 void WindowManager::OnWindowCountUpdate() {
+    // In a headset, the backdrop stays as the template sets it.
     const auto backdrop = _root ? _root->GetComponent<engine::ui::Image>() : nullptr;
     if (backdrop && App::Platform() != App::VR) {
         // `hasModel` tells whether the window wants a backdrop.

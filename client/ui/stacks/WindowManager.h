@@ -18,12 +18,15 @@ public:
 
     void OpenWindow(BaseUI* view);
     void OpenWindow(BaseUI* view, const engine::Delegate<void(BaseUI&)>& callback);
-    /// Hides the window and removes it from the stack. If it was on top, the window below appears again.
+    /// Hides the window and removes it from the stack. If it was on top, the window below appears again. Does
+    /// nothing if the stack is empty.
     void HideWindow(BaseUI* view);
     void CloseAll();
 
+    /// Returns whether the window `opened` hides the window `old` below it.
     static bool CanHideOther(const BaseUI* opened, const BaseUI* old);
     bool InStack(const BaseUI& view) const;
+    /// Returns whether any open window with the component T is visible.
     template <typename T>
     bool HasShowing() const {
         for (const engine::Ref<BaseUI>& view : m_windows.All()) {

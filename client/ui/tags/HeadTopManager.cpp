@@ -35,19 +35,20 @@ struct CameraView {
         : position(camera.Transform().Position()),
           forward(camera.Transform().Forward()),
           right(camera.Transform().Right()),
-          toCamera(camera.WorldToCamera()) {
+          worldToCamera(camera.WorldToCamera()) {
+        // These two entries of the matrix scale x and y.
         const engine::Matrix projection = camera.Projection();
         scaleX = projection.m[0];
         scaleY = projection.m[5];
-        if (const auto rig = APPFramework::InputSDK::Player::ExistingInstance())
-            fader = rig->GetComponent<MetaCore::TransparentControl>();
+        if (const auto player = APPFramework::InputSDK::Player::ExistingInstance())
+            fader = player->GetComponent<MetaCore::TransparentControl>();
     }
 
     /// Returns whether the point is inside the viewport and in front of the camera.
     bool Sees(Vector3 point) const {
         if (Dot((point - position).Normalised(), forward) <= 0) return false;
-        const Vector3 seen = toCamera.TransformPoint(point);
-        return std::abs(seen.x * scaleX) <= seen.z && std::abs(seen.y * scaleY) <= seen.z;
+        const Vector3 local = worldToCamera.TransformPoint(point);
+        return std::abs(local.x * scaleX) <= local.z && std::abs(local.y * scaleY) <= local.z;
     }
 
     /// Returns whether the person is drawn transparent because they block the camera's view.
@@ -56,7 +57,7 @@ struct CameraView {
     }
 
     Vector3 position, forward, right;
-    engine::Matrix toCamera;
+    engine::Matrix worldToCamera;
     /// The projection's scale factors. In the viewport, which reaches from -1 to 1, the camera shows a point
     /// (x, y, z) of its own space at x * scaleX / z and y * scaleY / z.
     float scaleX, scaleY;
@@ -67,14 +68,15 @@ struct CameraView {
 /// The area of the screen that a name or the local player's figure covers. The viewport reaches from -1 to 1
 /// in both directions.
 struct ScreenArea {
-    /// `position`: the middle of the area's lower edge, in world coordinates. `size`: width and height in
-    /// metres.
+    /// Finds the area that an upright rectangle in the world covers. `position`: the middle of its lower
+    /// edge. `size`: its width and height in metres.
     ScreenArea(const CameraView& view, Vector3 position, engine::Vector2 size) {
-        const Vector3 seen = view.toCamera.TransformPoint(position);
-        depth = seen.z;
-        const engine::Vector2 scale{view.scaleX / depth, view.scaleY / depth};
-        halfSize = {size.x * scale.x / 2, size.y * scale.y / 2};
-        middle = {seen.x * scale.x, seen.y * scale.y + halfSize.y};
+        const Vector3 local = view.worldToCamera.TransformPoint(position);
+        depth = local.z;
+        // How much of the viewport one metre covers at this depth.
+        const engine::Vector2 perMetre{view.scaleX / depth, view.scaleY / depth};
+        halfSize = {size.x * perMetre.x / 2, size.y * perMetre.y / 2};
+        middle = {local.x * perMetre.x, local.y * perMetre.y + halfSize.y};
     }
     ScreenArea(const CameraView& view, Vector3 position, NameTag& name)
         : ScreenArea(view, position, name.Size()) {
@@ -92,7 +94,7 @@ struct ScreenArea {
     /// The name. Null for the local player's figure.
     engine::Ref<NameTag> tag;
     /// Whether the person with this name is drawn transparent because they block the camera's view.
-    bool isFaded = false;
+    bool isPersonTransparent = false;
     /// Distance from the camera along its forward direction, in metres.
     float depth;
     engine::Vector2 middle, halfSize;
@@ -106,12 +108,12 @@ std::optional<ScreenArea> OwnFigure(const CameraView& view) {
     /// A camera that is nearer than this to the figure counts as inside it. In metres.
     constexpr float MinDepth = 1;
     constexpr engine::Vector2 Size{0.5f, 1.8f};
-    const auto rig = APPFramework::InputSDK::Player::ExistingInstance();
-    if (!rig) return std::nullopt;
-    const Vector3 feet = rig->Transform().Position();
+    const auto player = APPFramework::InputSDK::Player::ExistingInstance();
+    if (!player) return std::nullopt;
+    const Vector3 feet = player->Transform().Position();
     ScreenArea figure(view, feet, Size);
     // Use the distance to the figure's middle, because the feet are farther away if the camera looks down.
-    figure.depth = view.toCamera.TransformPoint(feet + Vector3::Up() * (Size.y / 2)).z;
+    figure.depth = view.worldToCamera.TransformPoint(feet + Vector3::Up() * (Size.y / 2)).z;
     return figure.depth > MinDepth ? std::optional(figure) : std::nullopt;
 }
 
@@ -121,12 +123,12 @@ bool IsInView(const CameraView& view, Vector3 anchor, Vector3 above) {
     return view.Sees(anchor) || view.Sees(above);
 }
 
-/// Fades out names that are covered by a nearer name or are in front of the local player's figure. Also fades
-/// out the names of people who are drawn transparent because they block the camera's view. Fades in all
+/// Fades out names that are covered by a nearer name, and those that cover the local player's figure. Also
+/// fades out the names of people who are drawn transparent because they block the camera's view. Fades in all
 /// others.
-void FadeCoveredNames(std::vector<ScreenArea>& names, const std::optional<ScreenArea>& own) {
-    // The names that stay visible. Each farther name only has to be compared with these. Static, to reuse its
-    // memory in each frame.
+void FadeCoveredNames(std::vector<ScreenArea>& names, const std::optional<ScreenArea>& ownFigure) {
+    // The names that stay visible. Each farther name only has to be compared with these. The list is
+    // allocated once and never destroyed, to reuse its memory in each frame.
     static auto& visible = *new std::vector<const ScreenArea*>;
     visible.clear();
 
@@ -134,9 +136,9 @@ void FadeCoveredNames(std::vector<ScreenArea>& names, const std::optional<Screen
     for (const ScreenArea& name : names) {
         if (!name.tag) continue;
         const auto coversName = [&](const ScreenArea* nearer) { return nearer->Covers(name); };
-        const bool isInFrontOfOwnFigure = own && name.depth < own->depth && own->Covers(name);
+        const bool coversOwnFigure = ownFigure && name.depth < ownFigure->depth && ownFigure->Covers(name);
         const bool fadesOut =
-            name.isFaded || isInFrontOfOwnFigure || std::ranges::any_of(visible, coversName);
+            name.isPersonTransparent || coversOwnFigure || std::ranges::any_of(visible, coversName);
         name.tag->UpdateFade(fadesOut);
         if (!fadesOut) visible.push_back(&name);
     }
@@ -173,23 +175,28 @@ void HeadTopManager::Show(Transform* WorldPosition, SceneObject* go, HeadTopShow
     }
 }
 
-bool HeadTopManager::Register(Transform& anchor, SceneObject& go, Vector3 offset, float distance) {
-    if (NameDic.Has(&go)) return false;
-    NameDic.Set(&go, {&anchor, offset, distance, go.GetComponent<NameTag>()});
-    go.Transform().SetPosition(anchor.Position());
-    go.SetParent(NameRoot.Get());
+/// Adds the `tag` to those that are placed every frame. Returns false if it's one of them already. The tag is
+/// hidden if its anchor is farther than `maxDistance` from the camera, in metres.
+bool HeadTopManager::Register(Transform& anchor, SceneObject& tag, Vector3 offset, float maxDistance) {
+    if (NameDic.Has(&tag)) return false;
+    NameDic.Set(&tag, {&anchor, offset, maxDistance, tag.GetComponent<NameTag>()});
+    tag.Transform().SetPosition(anchor.Position());
+    tag.SetParent(NameRoot.Get());
     return true;
 }
 
-void HeadTopManager::ShowEffect(Transform& anchor, SceneObject& go) {
-    go.SetParent(&anchor.Owner());
-    go.Transform().SetLocalPosition(EffectPosition);
+/// Shows the `effect` above a head, and returns it to the PoolManager after 5 seconds.
+void HeadTopManager::ShowEffect(Transform& anchor, SceneObject& effect) {
+    effect.SetParent(&anchor.Owner());
+    effect.Transform().SetLocalPosition(EffectPosition);
 
-    const auto onEnd = [effect = engine::Ref(&go)] {
-        // `effect` is null if it has been destroyed together with its anchor.
-        if (!effect) return;
-        effect->SetParent(nullptr);
-        PoolManager::ReleaseObject(effect.Get());
+    const auto onEnd = [object = engine::Ref(&effect)] {
+        // If the anchor has been destroyed, the effect below it has been destroyed, too.
+        if (!object) return;
+        // Take the effect away from the anchor before it returns to the pool. Otherwise, it would be
+        // destroyed with the anchor, although the pool still needs it.
+        object->SetParent(nullptr);
+        PoolManager::ReleaseObject(object.Get());
     };
     MetaCore::Utils::InvokeDelay(EffectSeconds, {this, onEnd});
 }
@@ -214,26 +221,28 @@ void HeadTopManager::CloseAll() {
     for (const auto& effect : effects) hide(effect);
 }
 
-/// If `PlayerThird` is no longer in use, replaces it by the third-person camera or, if that is disabled, by
-/// the main camera.
+/// Returns the camera that the tags face, `PlayerThird`. If it's no longer in use, first replaces it by the
+/// third-person camera or, if that is disabled, by the main camera. Returns null if there is no camera.
 engine::Camera* HeadTopManager::UpdateCamera() {
     const bool isStillInUse = PlayerThird && PlayerThird->ActiveAndEnabled();
     if (isStillInUse) return PlayerThird.Get();
 
     const auto player = APPFramework::InputSDK::Player::Instance();
-    const auto view = player ? player->GetComponent<PlayerThirdCamera>() : nullptr;
-    engine::Camera* third = view ? view->thirdCamera.Get() : nullptr;
-    const bool isThirdPerson = third && third->ActiveAndEnabled();
-    PlayerThird = isThirdPerson ? third : engine::Camera::Main().Get();
+    const auto thirdPerson = player ? player->GetComponent<PlayerThirdCamera>() : nullptr;
+    engine::Camera* camera = thirdPerson ? thirdPerson->thirdCamera.Get() : nullptr;
+    const bool isThirdPersonInUse = camera && camera->ActiveAndEnabled();
+    PlayerThird = isThirdPersonInUse ? camera : engine::Camera::Main().Get();
     return PlayerThird.Get();
 }
 
+/// Places all tags above their anchors. Called every frame, right before the canvases are drawn.
 void HeadTopManager::PlaceTags() {
     if (NameDic.Empty()) return;
     const engine::Camera* camera = UpdateCamera();
     if (!camera) return;
     const CameraView view(*camera);
-    // The areas that the names in view cover. Static, to reuse its memory in each frame.
+    // The areas that the names in view cover. The list is allocated once and never destroyed, to reuse its
+    // memory in each frame.
     static auto& names = *new std::vector<ScreenArea>;
 
     // Copy the list, because showing or hiding a tag can make other code change it.
@@ -248,6 +257,8 @@ void HeadTopManager::PlaceTags() {
     names.clear();
 }
 
+/// Places a tag and turns it to the camera, or hides it if it's out of view or too far away. Adds the area
+/// that a name covers to `names`.
 void HeadTopManager::PlaceTag(const engine::Ref<SceneObject>& tag, const CameraView& view,
                               std::vector<ScreenArea>& names) {
     // Other code may have closed this tag when an earlier one was shown or hidden.
@@ -263,23 +274,23 @@ void HeadTopManager::PlaceTag(const engine::Ref<SceneObject>& tag, const CameraV
     const Vector3 above = anchor + Vector3::Up() * info->offset.y;
     CaculateDistance = Distance(view.position, anchor);
     const bool isTooFar = CaculateDistance > info->distance;
-    // If the person is drawn transparent, FadeCoveredNames() fades out the name. Other tags can't fade, so
-    // hide them at once.
-    const bool isFaded = view.SeesThrough(info->worldPosition->Owner());
-    const bool isMarkOfFadedPerson = isFaded && !info->content;
-    if (isTooFar || isMarkOfFadedPerson || !IsInView(view, anchor, above)) {
+    // If the person is drawn transparent, FadeCoveredNames() fades out the name. Tags without a
+    // NameTag, such as the mark of a friend, can't fade, so hide them at once.
+    const bool isPersonTransparent = view.SeesThrough(info->worldPosition->Owner());
+    const bool isMarkOfTransparentPerson = isPersonTransparent && !info->nameTag;
+    if (isTooFar || isMarkOfTransparentPerson || !IsInView(view, anchor, above)) {
         if (tag->Active()) tag->SetActive(false);
         return;
     }
 
-    // Move the tag to the right as seen by the camera, so that it's beside the head from all sides.
+    // `offset.x` is to the right as seen by the camera, so that a mark is beside the head from all sides.
     const Vector3 position = above + view.right * info->offset.x;
     const Vector3 fromCamera = position - view.position;
     tag->Transform().SetPositionAndRotation(position, engine::Quaternion::LookRotation(fromCamera));
-    if (info->content) {
+    if (info->nameTag) {
         const float depth = Dot(fromCamera, view.forward);
-        info->content->ScaleToDistance(depth, Distance(position, view.position), view.scaleY);
-        names.emplace_back(view, position, *info->content).isFaded = isFaded;
+        info->nameTag->ScaleToDistance(depth, Distance(position, view.position), view.scaleY);
+        names.emplace_back(view, position, *info->nameTag).isPersonTransparent = isPersonTransparent;
     }
     if (!tag->ActiveInHierarchy()) tag->SetActive(true);
 }

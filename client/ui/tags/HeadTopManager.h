@@ -21,7 +21,7 @@ struct NameInfos {
     /// The tag is hidden if its anchor is farther than this from the camera, in metres.
     float distance = 0;
     /// Adapts the tag's size to the distance. Null if the tag's object has no NameTag.
-    engine::Ref<NameTag> content;
+    engine::Ref<NameTag> nameTag;
 };
 
 /// Shows names, marks of friends and short effects above the heads of people in a space.
@@ -60,8 +60,9 @@ public:
     /// Shows the tag `go` above `WorldPosition`. Does nothing if the tag is a name or a mark that is already
     /// shown. An effect must come from the PoolManager, and returns there after 5 seconds.
     void Show(Transform* WorldPosition, SceneObject* go, HeadTopShowType type);
-    /// With the type Effect, hides `go`. With the type Name, stops placing the tag, but doesn't hide it.
-    /// Close marks of friends with the type Name, too: the type Firend has no effect here.
+    /// With the type Effect, hides `go`. With the type Name, stops placing the tag, but doesn't hide it:
+    /// that's up to the caller, who owns the tag. Close marks of friends with the type Name, too: the type
+    /// Firend has no effect here.
     void Close(SceneObject* go, HeadTopShowType type);
     void CloseAll();
 
@@ -71,14 +72,10 @@ public:
                          (), ())
 
 private:
-    /// Adds the tag `go` to those that are placed every frame. Returns false if it's one of them already.
-    bool Register(Transform& anchor, SceneObject& go, engine::Vector3 offset, float distance);
-    void ShowEffect(Transform& anchor, SceneObject& go);
-    /// Makes sure that `PlayerThird` is a camera in use, and returns it. Null if there is no camera.
+    bool Register(Transform& anchor, SceneObject& tag, engine::Vector3 offset, float maxDistance);
+    void ShowEffect(Transform& anchor, SceneObject& effect);
     engine::Camera* UpdateCamera();
     void PlaceTags();
-    /// Places a tag and turns it to the camera, or hides it if it's out of view or too far away. Adds the
-    /// area that a name covers to `names`.
     void PlaceTag(const engine::Ref<SceneObject>& tag, const CameraView& view,
                   std::vector<ScreenArea>& names);
 

@@ -12,8 +12,12 @@ using engine::ui::Label;
 
 namespace {
 
+/// Lower limit for distances from the camera, in metres. Prevents divisions by 0.
+constexpr float LeastDistance = 0.1f;
+
 /// Returns the width of the text in a single line, regardless of the label's size.
 float WidthOf(const Label& label, std::string_view text) {
+    // Allocated once and never destroyed, so that all calls reuse its memory.
     static engine::ui::TextLayout& layout = *new engine::ui::TextLayout;
     engine::ui::TextSettings settings = label.Settings(/*extents=*/{});
     settings.wrap = false;
@@ -61,16 +65,17 @@ std::string InitialOf(const std::u32string& name) {
     return engine::ToUtf8(std::u32string(1, initial));
 }
 
-/// Returns the font size in metres that a name has at this depth. `zoom`: the camera's vertical scale.
+/// Returns the font size in metres that a name needs at this depth to look between `Smallest` and `Largest`
+/// on the screen. `zoom`: the vertical scale of the camera's projection.
 float FontSizeInMetres(float depth, float zoom) {
     /// Up to this distance in metres, names have the largest font size.
     constexpr float Near = 4;
     /// Height in pixels of the screen that the font sizes `Largest` and `Smallest` are for.
     constexpr float ScreenHeight = 720;
     // Names get smaller with the distance, but never too small to read.
-    const float pixels =
-        std::clamp(NameTag::Largest * Near / std::max(depth, 0.1f), NameTag::Smallest, NameTag::Largest);
-    // At this depth, the screen shows `2 * depth / zoom` metres of the world from top to bottom.
+    const float pixels = std::clamp(NameTag::Largest * Near / std::max(depth, LeastDistance),
+                                    NameTag::Smallest, NameTag::Largest);
+    // Convert to metres. At this depth, the screen shows `2 * depth / zoom` metres from top to bottom.
     return pixels / ScreenHeight * 2 * depth / zoom;
 }
 
@@ -79,11 +84,11 @@ float ShareOfDistance(float distance) {
     // In a headset, leave the content in place, because users see with two eyes that it's nearer.
     if (engine::GetBuildProfile() == engine::BuildProfile::Headset) return 1;
 
-    // Move the content up to one metre towards the camera. Otherwise, things close to the person would cut
-    // through it, such as the posts and lanterns of a stall. If it moved farther, it could come through
-    // walls.
+    // Move the content up to one metre towards the camera, but at most half of the way. Otherwise, things
+    // close to the person would cut through it, such as the posts and lanterns of a stall. If it moved
+    // farther, it could come through walls.
     constexpr float Lead = 1;
-    return 1 - std::min(Lead / std::max(distance, 0.1f), 0.5f);
+    return 1 - std::min(Lead / std::max(distance, LeastDistance), 0.5f);
 }
 
 }  // namespace
@@ -111,19 +116,21 @@ void NameTag::ScaleToDistance(float depth, float distance, float zoom) {
     const float scale = FontSizeInMetres(depth, zoom) / nameLabel->FontSize();
     m_size = content->Size() * scale;
 
-    // The content is nearer than the tag, and smaller by the same share, so that it looks the same.
+    // Move the content towards the camera, so that things close to the person don't cut through it. Make it
+    // smaller by the same share, so that it looks the same.
     const float distanceShare = ShareOfDistance(distance);
+    // The tag's z axis points away from the camera, so a negative z is nearer to it.
     content->SetLocalPosition({0, 0, distance * (distanceShare - 1)});
     content->SetLocalScale(engine::Vector3::One() * (scale * distanceShare));
 }
 
 void NameTag::UpdateFade(bool fadesOut) {
-    constexpr float Seconds = 0.2f;
+    constexpr float FadeSeconds = 0.2f;
     m_fadesOut = fadesOut;
     if (!m_group) m_group = content->Owner().GetOrAddComponent<engine::ui::CanvasGroup>();
 
     // A tag that has just appeared is shown or hidden at once, without a transition.
-    const float step = m_isNew ? 1 : engine::FrameTime() / Seconds;
+    const float step = m_isNew ? 1 : engine::FrameTime() / FadeSeconds;
     m_isNew = false;
     m_group->SetAlpha(std::clamp(m_group->Alpha() + (fadesOut ? -step : step), 0.0f, 1.0f));
 }

@@ -26,14 +26,15 @@ public:
     /// Raised once, when the tag becomes visible for the first time.
     engine::Event<> OnFirstShown;
 
-    /// Shows a name as a single line of plain text, whatever characters the user has chosen for it.
+    /// Shows a name as a single line of plain text, whatever characters the user has chosen for it. Its first
+    /// letter is visible while there is no portrait.
     void Show(const std::string& name);
     /// Shows the portrait. If it's null, shows the name's first letter.
     void SetPortrait(const engine::Asset<engine::ui::Sprite>& picture);
-    /// Adapts the content's size to the camera's distance. `depth`: distance from the camera to the tag along
-    /// the camera's forward direction, in metres. `distance`: straight distance between them, in metres.
-    /// `zoom`: the camera's vertical scale; one metre away, the camera sees 2 / `zoom` metres from bottom to
-    /// top.
+    /// Adapts the content's size to the camera's distance, so that the name can be read near and far.
+    /// `depth`: distance from the camera to the tag along the camera's forward direction, in metres.
+    /// `distance`: straight distance between them, in metres. `zoom`: the camera's vertical scale; one metre
+    /// away, the camera sees 2 / `zoom` metres from bottom to top.
     void ScaleToDistance(float depth, float distance, float zoom);
     /// Returns the size in metres that the content would have at the tag's own position. ScaleToDistance()
     /// moves the content nearer to the camera and makes it smaller, which looks the same.

@@ -14,20 +14,28 @@ using engine::ui::Label;
 void MessageTipsPanel::ShowMsg(const std::string& msg) {
     message = msg;
     SetUp();
+    UpdateLabel();
+}
+
+/// Shows `message` in the label, which is in the first child object.
+void MessageTipsPanel::UpdateLabel() {
     Owner().Child(0).GetComponentBelow<Label>(/*withInactive=*/true)->SetText(message);
 }
 
+/// Adapts the canvas to the headset, and subscribes to the button. Further calls do nothing.
 void MessageTipsPanel::SetUp() {
     if (_initialized) return;
     _initialized = true;
-    // A headset can't show a canvas over the screen, so show this one in front of the camera.
+    // A headset can't show a canvas over the screen, so show this one in front of the camera, and draw it
+    // over all other transparent objects.
     const auto canvas = GetComponent<engine::ui::Canvas>();
     if (canvas && APPFramework::Utility::App::IsVR()) {
         canvas->SetMode(engine::ui::CanvasMode::ScreenCamera);
         canvas->Sheets().inFront = true;
     }
 
-    Owner().Child(0).GetComponentBelow<Label>(/*withInactive=*/true)->SetText(message);
+    UpdateLabel();
+    // The button that closes the message is in the second child object.
     const auto closeButton = Owner().Child(1).GetComponentBelow<Button>(/*withInactive=*/true);
     closeButton->onClick += {this, [this] { Owner().Destroy(); }};
 }

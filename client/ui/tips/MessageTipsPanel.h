@@ -18,6 +18,7 @@ public:
 
 private:
     void SetUp();
+    void UpdateLabel();
 
     std::string message;
     bool _initialized = false;

@@ -32,14 +32,12 @@ public:
 
 private:
     static void Create(const engine::Template& toast, const std::string& content);
-    /// Moves this toast up until it covers no visible toast with another text.
-    void AvoidOverlap();
+    void MoveAboveOthers();
     /// The part of the layer's height that a toast covers, in canvas units.
     struct Span {
         float bottom, top;
     };
-    /// Returns what the visible toasts with another text cover, from the lowest to the highest.
-    std::vector<Span> FindOthers(const engine::SceneObject& layer) const;
+    std::vector<Span> FindOccupiedSpans(const engine::SceneObject& layer) const;
 
     engine::Ref<engine::ui::Label> _content;
     engine::Ref<engine::Animator> _ain;

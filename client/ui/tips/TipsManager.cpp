@@ -27,7 +27,6 @@ void TipsManager::ShowVRTips(const std::string& message) {
     LoadTemplate(AssetsCenter::GetAssetsPath("UI/MessageTipsPanel.prefab"), onLoaded);
 }
 
-/// Shows nothing, and only logs an error if there is no object.
 void TipsManager::ShowVRTips(SceneObject* obj, float /*time*/) {
     if (!obj) APPFramework::Utility::LoggerUtils::LogError("@TipsManager ShowVRTips Error, obj == null!");
 }

@@ -15,8 +15,9 @@ public:
 
     ~TipsQueManager() { m_timer.Stop(); }
 
+    /// Adds a toast to the queue. `action` shows it.
     void Enqueue(Action action);
-    /// Shows the next toast.
+    /// Shows the next toast. If there is none, stops the timer.
     void Dequeue();
     void ClearQueue();
     const std::deque<Action>& m_Queue() const { return _queue; }

@@ -21,6 +21,8 @@ public:
     BOOST_DESCRIBE_CLASS(InputFieldHideVirtualKeyboard, (engine::ui::InputField), (), (), ())
 
 private:
+    /// Hides the system's keyboard if it's open for this field, which only gets text from hardware keys and
+    /// from code. `occasion` is for the log.
     void HideKeyboard(const char* occasion) {
         engine::ui::SystemKeyboard* keyboard = Keyboard();
         if (!keyboard) return;

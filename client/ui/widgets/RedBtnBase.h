@@ -36,10 +36,8 @@ protected:
 private:
     /// Updates the red dot. The first call also sets up the button.
     void Refresh();
-    /// Finds the red dot and subscribes to the topic.
     void SetUp();
     void _OnReadMsg(const engine::Message&) { SetNew(); }
-    /// Returns whether `_redMsgStr` has been set. If not, logs an error with the caller's name.
     bool CheckTopic(const char* caller) const;
 
     bool _initialized = false;

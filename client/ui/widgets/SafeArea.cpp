@@ -19,13 +19,16 @@ Rectangle ToPixels(const Rectangle& area, Vector2 screen) {
 }  // namespace
 
 void SafeArea::OnCreated() {
+    // The areas for SimDevice::UserDefined leave out a notch that covers this share of the screen. The first
+    // one is for portrait, the second one for landscape. Each consists of x, y, width and height.
     const float notch = SafeLength / StandardWidth;
-    // For portrait, then for landscape.
     UserDefined_Phone = {{{0, notch, 1, 1 - notch}, {notch, 0, 1 - notch, 1}}};
     Panel = engine::RectangleTransform::Of(Owner());
     Refresh();
 }
 
+/// Corrects the safe `area` that the device reports, in the way that `Sim` selects: AutoX moves its edges,
+/// Auto changes nothing, and the others replace it by a fixed area. All sizes are in pixels.
 Rectangle SafeArea::Correct(Rectangle area, Vector2 screen) const {
     const auto orientation = static_cast<size_t>(Orien);
     // `SafeFixLeft` and `SafeFixRight` are for a screen that is `StandardWidth` pixels wide.
@@ -46,11 +49,12 @@ Rectangle SafeArea::Correct(Rectangle area, Vector2 screen) const {
     }
 }
 
+/// Fits the panel into the safe area if that has changed.
 void SafeArea::Refresh() {
     const Vector2 screen = engine::ui::ScreenSize();
     const Rectangle reported = engine::ui::SafeArea();
-    // Correct the area only if it doesn't begin at the left edge of the screen, as on phones with a notch
-    // there. On a desktop, `DebugMode` has to be on, too.
+    // Phones with a notch at the left edge report an area that begins beside it. Only correct such areas, and
+    // on a desktop only in `DebugMode`.
     const bool allowsCorrection = DebugMode || !APPFramework::Utility::App::IsWindows();
     const bool isInsetAtLeft = reported.x != 0;
     const Rectangle area = allowsCorrection && isInsetAtLeft ? Correct(reported, screen) : reported;

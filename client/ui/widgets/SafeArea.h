@@ -44,10 +44,7 @@ public:
                          ())
 
 private:
-    /// Applies the safe area to the panel if it has changed.
     void Refresh();
-    /// Applies the correction that `Sim` selects to the `area` that the device reports. Both areas and the
-    /// size of the `screen` are in pixels.
     engine::Rectangle Correct(engine::Rectangle area, engine::Vector2 screen) const;
 };
 BOOST_DESCRIBE_ENUM(SafeArea::SimDevice, AutoX, Auto, PhoneType1, PhoneType2, UserDefined)

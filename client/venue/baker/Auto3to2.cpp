@@ -37,17 +37,18 @@ void RemovePictures(const std::string& folder) {
 }
 
 /// Reads a table with a line for each row, and commas between its numbers. Each row of the result has
-/// `columns` numbers: missing ones are 0.
+/// `columns` numbers: missing ones are 0, further ones are ignored. Throws an InvalidArgumentError if
+/// there is no file.
 std::vector<std::vector<float>> ReadNumbers(const engine::Asset<engine::TextFile>& file, size_t columns) {
     if (!file) throw engine::InvalidArgumentError("The file with the blocks or the chairs is missing");
-    std::vector<std::vector<float>> lines;
+    std::vector<std::vector<float>> rows;
     for (const std::string& line : engine::Split(engine::Trim(file->Text()), "\n")) {
-        std::vector<float>& numbers = lines.emplace_back();
+        std::vector<float>& numbers = rows.emplace_back();
         for (const std::string& cell : engine::Split(engine::Trim(line), ","))
             numbers.push_back(static_cast<float>(engine::ParseFloat(cell).value_or(0)));
         numbers.resize(columns);
     }
-    return lines;
+    return rows;
 }
 
 }  // namespace
@@ -59,10 +60,12 @@ void Auto3to2::OnStarted() {
         return engine::LogError(
             "Can't render images of figures: the folder, the main camera or an animated figure is missing");
 
-    AddRing();
+    AddViewpoints();
     m_camera->target = engine::Asset<engine::RenderTexture>::Make(engine::TextureDescription{
         .width = textureSize, .height = textureSize, .depthBits = 32, .samples = 4});
     engine::RenderTexture::SetActive(m_camera->target);
+
+    // The pictures are numbered in the order of the clips.
     _clips = _animator->animationData->clips;
     std::ranges::sort(_clips, {}, &Clip::startFrame);
 
@@ -70,8 +73,9 @@ void Auto3to2::OnStarted() {
     WriteAnimations();
 }
 
-/// Adds the viewpoints on the ring around the figure.
-void Auto3to2::AddRing() {
+/// Adds the viewpoints from which pictures are taken. They form a ring around the figure. In spite of its
+/// name, `phiHeight` isn't an angle, but the ring's height in metres.
+void Auto3to2::AddViewpoints() {
     for (int32_t i = 0; i < thetaCount; ++i) {
         const float angle =
             2 * std::numbers::pi_v<float> * static_cast<float>(i) / static_cast<float>(thetaCount);
@@ -84,14 +88,16 @@ void Auto3to2::MoveCamera(Vector3 from) {
     m_camera->Transform().SetPositionAndRotation(from, engine::Quaternion::LookRotation(-from));
 }
 
-/// Writes "views.txt", and prepares a folder for the pictures of each viewpoint.
+/// Writes "views.txt", which lists the viewpoints, and prepares a folder for the pictures of each viewpoint.
 void Auto3to2::WriteViews() {
     std::string lines;
     for (size_t i = 0; i < _viewpoints.size(); ++i) {
+        // The table needs the camera's rotation at this viewpoint.
         MoveCamera(_viewpoints[i]);
-        const std::string pictures = Format("{0}{1}", folder, i);
-        RemovePictures(pictures);
-        engine::files::CreateFolder(pictures);
+
+        const std::string pictureFolder = Format("{0}{1}", folder, i);
+        RemovePictures(pictureFolder);
+        engine::files::CreateFolder(pictureFolder);
 
         const Vector3 p = _viewpoints[i];
         const engine::Quaternion q = m_camera->Transform().Rotation();
@@ -104,13 +110,13 @@ int32_t Auto3to2::PictureCount(const Clip& clip) const {
     return clip.totalFrame * frameRate / std::max(clip.fps, 1);
 }
 
-/// Writes "anims.txt".
+/// Writes "anims.txt", which tells which pictures belong to which clip.
 void Auto3to2::WriteAnimations() {
     // Name, first picture, last picture, what happens at the end, and duration in seconds.
     constexpr auto Line = "{0},{1},{2},{3},{4}\n";
     constexpr int Repeat = 0, PlayOnce = 1, HoldLast = 2;
 
-    // The empty seat has a single picture, number 0.
+    // The empty seat has a single picture, number 0, which is held.
     std::string lines = Format(Line, EmptySeat, 0, 0, HoldLast, 1.0f / static_cast<float>(frameRate));
     int32_t first = 1;
     for (const Clip& clip : _clips) {
@@ -144,7 +150,7 @@ engine::Task<> Auto3to2::Bake() {
     const float usualTimeScale = clock.TimeScale();
     clock.SetTimeScale(2);
 
-    // Picture 0 shows the empty seat.
+    // Picture 0 shows the empty seat, so hide the figure. In spite of its name, `female` can be any figure.
     int32_t picture = 0;
     female->SetActive(false);
     RenderPositions(EmptySeat, picture);
@@ -154,8 +160,10 @@ engine::Task<> Auto3to2::Bake() {
         const int32_t count = PictureCount(clip);
         for (int32_t i = 0; i < count; ++i) {
             ++picture;
-            ShowFrame(clip.startFrame + clip.totalFrame * i / count);
+            const int32_t frameInClip = clip.totalFrame * i / count;
+            ShowFrame(clip.startFrame + frameInClip);
             RenderPositions(clip.clipName, picture);
+            // Taking the pictures blocks the client. Let it run for a moment before the next ones.
             co_await engine::Seconds(0.1f);
         }
     }
@@ -164,13 +172,12 @@ engine::Task<> Auto3to2::Bake() {
     m_isBaking = false;
 }
 
-/// Takes a picture from each viewpoint.
-void Auto3to2::RenderPositions(const std::string& action, int32_t frame) {
-    engine::LogInfo("{0}:{1}", action, frame);
+void Auto3to2::RenderPositions(const std::string& action, int32_t picture) {
+    engine::LogInfo("{0}:{1}", action, picture);
     for (size_t i = 0; i < _viewpoints.size(); ++i) {
         MoveCamera(_viewpoints[i]);
         m_camera->Render();
-        const std::string file = Format("{0}{1}/{2}_{3}.png", folder, i, FileName(action), frame);
+        const std::string file = Format("{0}{1}/{2}_{3}.png", folder, i, FileName(action), picture);
         engine::files::Write(file, ConvertToTexture2D(m_camera->target)->EncodePng());
     }
 }
@@ -180,8 +187,9 @@ engine::Asset<engine::Texture> Auto3to2::ConvertToTexture2D(
     return engine::RenderTexture::Read(picture);
 }
 
+/// Adds the direction from which the viewer sees an average chair.
 void Auto3to2::ComputeViews() {
-    // The viewer is assumed to be 3 m above the 17th block.
+    // The viewer is always assumed to be 3 m above the 17th block.
     constexpr size_t ViewerBlock = 16, ChairCount = 10000;
     constexpr float ViewerHeight = 3;
     const auto blockRows = ReadNumbers(blocks, /*columns=*/3);
@@ -189,8 +197,8 @@ void Auto3to2::ComputeViews() {
     if (blockRows.size() <= ViewerBlock || chairRows.size() < ChairCount)
         throw engine::InvalidArgumentError("There are too few blocks or chairs");
 
-    // Rotate the viewer's position into the local axes of each chair, since pictures are taken of a figure on
-    // a chair that isn't rotated.
+    // Pictures are taken of a figure on a chair that isn't rotated. So rotate the viewer instead, into the
+    // local axes of each chair. Where the chair stands has no effect.
     const std::vector<float>& block = blockRows[ViewerBlock];
     const Vector3 viewer{block[0], block[1] + ViewerHeight, block[2]};
     std::vector<Vector3> localViewers;
@@ -201,7 +209,8 @@ void Auto3to2::ComputeViews() {
         localViewers.push_back(chair.Inverse().TransformDirection(viewer));
     }
 
-    // The new viewpoint is the average of the shortest results.
+    // The new viewpoint is the average for `ChairCount` chairs. If there are more, it's arbitrary which ones
+    // count: rotating a vector keeps its length, so this order only depends on rounding errors.
     std::ranges::sort(localViewers, {}, [](Vector3 local) { return local.SquaredLength(); });
     _farView = {};
     for (size_t i = 0; i < ChairCount; ++i) _farView += localViewers[i] / static_cast<float>(ChairCount);

@@ -33,9 +33,11 @@ public:
     engine::Asset<engine::TextFile> blocks, chairs;
 
     /// Takes the pictures of all clips of `female` from all viewpoints, and writes them to `folder`. Pressing
-    /// S starts this, too.
+    /// S starts this, too. Does nothing if they are being taken already.
     engine::Task<> Bake();
-    void RenderPositions(const std::string& action, int32_t frame);
+    /// Takes a picture of the figure's current pose from each viewpoint. `action`: name of the clip.
+    /// `picture`: number of the picture, counted across all clips.
+    void RenderPositions(const std::string& action, int32_t picture);
     static engine::Asset<engine::Texture> ConvertToTexture2D(
         const engine::Asset<engine::RenderTexture>& picture);
     /// Adds one more viewpoint, for pictures of spectators who are far from the viewer. The viewer is always
@@ -56,7 +58,7 @@ public:
 private:
     using Clip = ECS_GPUAniamtionClip_Data;
 
-    void AddRing();
+    void AddViewpoints();
     /// Returns how many pictures are taken of a clip.
     int32_t PictureCount(const Clip& clip) const;
     /// Moves the camera to a viewpoint, and turns it to the origin.

@@ -17,6 +17,7 @@ public:
         int32_t height = 0;
         /// Pictures per second of a clip.
         int32_t frameRate = 3;
+        /// Whether the pictures also show the chair on which the figure sits.
         bool showsChair = false;
         /// The figures to take pictures of, as indices in `people`.
         std::vector<int32_t> figures;

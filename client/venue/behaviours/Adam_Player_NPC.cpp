@@ -19,23 +19,23 @@ void Adam_Player_NPC::OnStarted() { m_avatar = GetComponent<Telvo::Zuzi::QEL::Me
 
 void Adam_Player_NPC::PlayAnimation(const std::string& name) {
     isSit = name == SIT_ANI;
-    const bool hasAnimation = GpuAnimator && GpuAnimator->Play(name);
+    const bool isPlaying = GpuAnimator && GpuAnimator->Play(name);
     m_currentAnimation = name;
-    if (!hasAnimation) engine::LogError("@ Adam_Player_NPC PlayAnimation, {0} not exist!", name);
+    if (!isPlaying) engine::LogError("@ Adam_Player_NPC PlayAnimation, {0} not exist!", name);
 }
 
-/// Finds the bones of a skinned renderer in another skeleton, by their names.
+/// Only finds bones, in spite of its name: no mesh changes.
 std::vector<engine::Ref<engine::Transform>> Adam_Player_NPC::SkinningMesh(
     size_t index, engine::Transform& otherRoot,
     std::span<const engine::Ref<engine::SkinnedMeshRenderer>> renderers) {
-    std::vector<engine::Ref<engine::Transform>> mapped;
-    if (index >= renderers.size() || !renderers[index]) return mapped;
+    std::vector<engine::Ref<engine::Transform>> otherBones;
+    if (index >= renderers.size() || !renderers[index]) return otherBones;
     for (const auto& bone : renderers[index]->bones) {
         const std::string name = bone ? bone->Owner().Name() : "";
         engine::Transform* sameBone = FindBone(otherRoot.Owner(), name);
         // The text means "The bone {0} doesn't exist".
         if (!sameBone) engine::LogError("{0}骨骼不存在", name);
-        mapped.emplace_back(sameBone);
+        otherBones.emplace_back(sameBone);
     }
-    return mapped;
+    return otherBones;
 }

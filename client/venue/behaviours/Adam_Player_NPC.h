@@ -26,6 +26,8 @@ public:
     engine::Ref<ECS_GPUAnimator> GpuAnimator;
 
     bool IsSit() const { return isSit; }
+    /// Plays an animation. If the figure doesn't have it, logs an error, and the previous animation goes on.
+    /// The result of IsSit() only depends on the requested `name`.
     void PlayAnimation(const std::string& name);
     /// Finds the bones of the renderer `renderers[index]` in another skeleton. Returns, for each bone, the
     /// first transform with the same name at or below `otherRoot`. If there is none, logs an error and

@@ -16,8 +16,8 @@ public:
     float timeToGrow = 5, refreshRate = 0.05f;
     /// Values of "Grow_": `minGrow` for bare vines, `maxGrow` for fully grown ones.
     float minGrow = 0.2f, maxGrow = 0.97f;
-    /// Whether the material property "Scale_" changes together with "Grow_", between `minScale` and
-    /// `maxScale`.
+    /// Whether the material property "Scale_", the width of the leaves, rises together with "Grow_": from
+    /// `maxScale` towards `minScale`. Both are negative, so `maxScale` is the lower number.
     bool adjustScale = false;
     float minScale = -2.5f, maxScale = -3;
     /// Materials of `growVinesMeshes` that have the property "Grow_".
@@ -29,7 +29,7 @@ public:
     void OnCreated() override;
     void OnEnabled() override { Reset(); }
     void OnFrame() override;
-    void OnDisabled() override { ForgetGrowth(); }
+    void OnDisabled() override { ResetFlags(); }
 
     BOOST_DESCRIBE_CLASS(GrowVinesScript, (engine::Component),
                          (growVinesMeshes, timeToGrow, refreshRate, minGrow, maxGrow, adjustScale, minScale,
@@ -38,7 +38,7 @@ public:
 
 private:
     void Reset();
-    void ForgetGrowth() { isStartGrow = _isPrevStartGrowState = fullyGrown = false; }
+    void ResetFlags() { isStartGrow = _isPrevStartGrowState = fullyGrown = false; }
     engine::Task<> Grow(engine::Asset<engine::Material> vine, bool shrinks);
 
     bool _isPrevStartGrowState = false;

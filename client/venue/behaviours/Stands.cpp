@@ -4,6 +4,8 @@
 
 using engine::Vector3;
 
+/// Sorts the chairs into usable ones, which are inside the box `collider`, and unusable ones. The children of
+/// this object are groups of chairs.
 void ChairLayer::ClassifyChairs() {
     m_Seats.Clear();
     m_BadSeats.Clear();

@@ -43,7 +43,8 @@ class SpectatorsStand : public engine::Component {
 public:
     engine::Asset<engine::TextFile> ChairPositon;
 
-    /// Returns the seat, or null if there is no such seat.
+    /// Returns the seat, or null if there is no such seat. Nothing fills `m_Seats`, so the result is always
+    /// null.
     engine::Maybe<engine::Transform> GetSeat(int32_t row, int32_t num) const;
 
     BOOST_DESCRIBE_CLASS(SpectatorsStand, (engine::Component), (ChairPositon), (), ())

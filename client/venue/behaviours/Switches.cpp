@@ -10,6 +10,7 @@ engine::Task<> TakePhotoNameTxt::FindCenter() {
     }
 }
 
+/// When the user presses M, switches the seat groups between concentric circles and a helix.
 void Ostrel_MinInteractionController::OnFrame() {
     if (!seatGroupAnimator || !engine::Input::Get().KeyWentDown(engine::ui::KeyCode('m'))) return;
     const bool formsCircles = seatGroupAnimator->Current().Is("ConcentricCirclesStatic");

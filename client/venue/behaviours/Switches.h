@@ -11,7 +11,8 @@ class TakePhotoNameTxt : public engine::Component {
 public:
     engine::Ref<engine::ui::Label> name;
 
-    /// Looks up the scene object "Center" at once, and then every three seconds.
+    /// Looks up the scene object "Center" at once, and then every three seconds. Never ends. Only scripts can
+    /// start this task, and nothing reads its result.
     engine::Task<> FindCenter();
 
     void OnFrame() override { Owner().SetActive(false); }

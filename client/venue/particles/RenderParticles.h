@@ -77,7 +77,6 @@ public:
 
 private:
     void SeatPeople();
-    /// Puts a person on a seat, with a random size and look.
     void SeatPerson(size_t person, const stSeat& seat);
     void FollowControlObject();
     void UpdateState();

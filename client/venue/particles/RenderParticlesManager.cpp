@@ -16,8 +16,6 @@
 namespace {
 
 engine::Ref<RenderParticlesManager> g_instance;
-/// Lets MessageBus::Subscribe() and Unsubscribe() take effect at once, not in the next frame.
-constexpr bool Immediately = true;
 
 }  // namespace
 
@@ -46,6 +44,7 @@ void RenderParticlesManager::Init(const std::string& seatList) {
     m_setup = StartTask(InitBlocks(seatList));
 }
 
+/// Loads the sprite sheet, creates the seats if there are none, and fills all blocks.
 engine::Task<> RenderParticlesManager::InitBlocks(std::string seatList) {
     // Load the sprite sheet while the seats are created.
     const auto sheet = engine::Resources::LoadAsync<engine::Texture>("colorSeatSpriteSheet2");
@@ -65,6 +64,7 @@ engine::Task<> RenderParticlesManager::InitBlocks(std::string seatList) {
     ifInited = true;
 }
 
+/// Creates the seats on a background thread. Then applies the head counts that have arrived in the meantime.
 engine::Task<> RenderParticlesManager::CreateSeats(std::string seatList) {
     const auto seats = engine::RunInBackground([text = std::move(seatList)] {
         RegionMapProcessor::RegionMapProcessor regions;
@@ -73,8 +73,8 @@ engine::Task<> RenderParticlesManager::CreateSeats(std::string seatList) {
     });
     regionproc = co_await seats;
 
-    const bool hasHeadCounts = !m_heads.empty();
-    if (hasHeadCounts) regionproc.receiveHeatmap(m_heads, m_clapping);
+    const bool hasHeadCounts = !m_peoplePerRegion.empty();
+    if (hasHeadCounts) regionproc.receiveHeatmap(m_peoplePerRegion, m_clappingPerRegion);
 }
 
 bool RenderParticlesManager::Filled() const {
@@ -94,8 +94,9 @@ void RenderParticlesManager::RemoveBlock(const RenderParticles& block) {
 
 void RenderParticlesManager::UpdateHeatMap(const std::vector<int32_t>& heatmap,
                                            const std::vector<int32_t>& actionmap) {
-    m_heads = heatmap;
-    m_clapping = actionmap;
+    m_peoplePerRegion = heatmap;
+    m_clappingPerRegion = actionmap;
+    // If the seats don't exist yet, CreateSeats() applies these numbers later.
     if (regionproc.inited) regionproc.receiveHeatmap(heatmap, actionmap);
 }
 
@@ -146,6 +147,8 @@ engine::Task<> RenderParticlesManager::TestProduction() {
 
 // --- Messages from the world server
 
+/// Subscribes to the head counts from the world server, and to the messages that start and stop the wave.
+/// This object survives scene changes, until the next venue creates another handler.
 void RenderParticlesManagerHandler::OnCreated() {
     // Destroy the handler of the previous venue, or it keeps receiving messages.
     static engine::Ref<RenderParticlesManagerHandler> s_last;
@@ -154,21 +157,28 @@ void RenderParticlesManagerHandler::OnCreated() {
 
     Owner().SurviveSceneLoads();
 
+    // The head counts are in a variable of the venue's NetworkObject.
     if (const auto object = GetComponent<Telvo::VR::Vask::NetworkObject>())
         m_variables =
             object->OnReceiveVarPool.Subscribe({this, &RenderParticlesManagerHandler::OnReceiveVarPool});
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Subscribe(PlayWave, {this, &RenderParticlesManagerHandler::NewConferencePlayWave}, Immediately);
-    bus.Subscribe(StopWave, {this, &RenderParticlesManagerHandler::NewConferenceStopWave}, Immediately);
+    bus.Subscribe(PlayWave, {this, &RenderParticlesManagerHandler::NewConferencePlayWave},
+                  engine::Immediately);
+    bus.Subscribe(StopWave, {this, &RenderParticlesManagerHandler::NewConferenceStopWave},
+                  engine::Immediately);
 }
 
 void RenderParticlesManagerHandler::OnDestroyed() {
     engine::MessageBus& bus = engine::MessageBus::Get();
-    bus.Unsubscribe(PlayWave, {this, &RenderParticlesManagerHandler::NewConferencePlayWave}, Immediately);
-    bus.Unsubscribe(StopWave, {this, &RenderParticlesManagerHandler::NewConferenceStopWave}, Immediately);
+    bus.Unsubscribe(PlayWave, {this, &RenderParticlesManagerHandler::NewConferencePlayWave},
+                    engine::Immediately);
+    bus.Unsubscribe(StopWave, {this, &RenderParticlesManagerHandler::NewConferenceStopWave},
+                    engine::Immediately);
     m_variables.End();
 }
 
+/// Called when the server has changed variables of the venue's object. Passes new head counts of the high
+/// stands on to the manager.
 void RenderParticlesManagerHandler::OnReceiveVarPool(
     const Telvo::VR::Vask::NetworkObject::CoreObject::VarPoolRecord& data, uint64_t) {
     const auto manager = GetComponent<RenderParticlesManager>();
@@ -179,13 +189,14 @@ void RenderParticlesManagerHandler::OnReceiveVarPool(
     if (!text) return engine::LogError(UnreadableMessage, "it isn't a string");
     std::vector<int32_t> heatmap;
     try {
-        heatmap = ReadHeadCounts(*text, /*first=*/0, HighStands);
+        heatmap = ReadHeadCounts(*text, /*first=*/0, /*parts=*/HighStands);
     } catch (const engine::JsonError& error) {
         return engine::LogError(UnreadableMessage, error.what());
     }
 
     const std::vector<int32_t> nobodyClaps(heatmap.size());
     manager->UpdateHeatMap(heatmap, nobodyClaps);
+    // The text also has the head counts of the ring stands. Listeners read them with HeadCounts().
     m_headCounts = *text;
     onHeadCounts.Raise();
 }

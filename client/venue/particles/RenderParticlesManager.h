@@ -22,6 +22,7 @@ public:
     engine::Ref<BrightnessSaturationAndContrast> bs;
     float brightness = 1, saturation = 1, contrast = 1;
 
+    /// Whether the manager has started, and StopRendering() hasn't been called.
     bool working = false;
     /// Whether Init() has set up all blocks.
     bool ifInited = false;
@@ -33,8 +34,8 @@ public:
     /// Finds all RenderParticles in the scene and sets up their people over the next frames. `seatList` has
     /// no effect.
     void Init(const std::string& seatList = {});
-    /// Sets how many people should be in each region of the hall, and how many of them should clap. If the
-    /// seats haven't been loaded yet, this takes effect once they are.
+    /// Sets how many people should be in each region of the hall (`heatmap`), and how many of them should
+    /// clap (`actionmap`). If the seats haven't been loaded yet, this takes effect once they are.
     void UpdateHeatMap(const std::vector<int32_t>& heatmap, const std::vector<int32_t>& actionmap);
     /// Returns whether the initial audience is complete: false until all blocks have seated people according
     /// to the first head counts.
@@ -42,6 +43,7 @@ public:
     /// Starts a wave that runs through the audience again and again, until StopWaveFront() is called.
     void StartWaveFront();
     void StopWaveFront();
+    /// Stops all updates of the audience. The people stay visible, but don't move any more.
     void StopRendering();
     /// Passes `brightness`, `saturation` and `contrast` to the screen effect `bs`.
     void SetBs();
@@ -57,7 +59,7 @@ public:
 
     /// For development: the first call makes the hall fuller, the next one emptier, and so on.
     void TestHeatMap();
-    /// Calls TestHeatMap() every five seconds.
+    /// For development: calls TestHeatMap() every five seconds. Never ends.
     engine::Task<> TestProduction();
 
     void OnStarted() override;
@@ -69,14 +71,13 @@ public:
 
 private:
     engine::Task<> InitBlocks(std::string seatList);
-    /// Creates the seats in the background, and applies the head counts that have already arrived.
     engine::Task<> CreateSeats(std::string seatList);
 
     std::vector<engine::Ref<RenderParticles>> m_blocks;
     engine::Asset<engine::Texture> m_sheet;
     engine::TaskHandle m_setup;
     /// Arguments of the latest UpdateHeatMap() call. Used again once the seats have been loaded.
-    std::vector<int32_t> m_heads, m_clapping;
+    std::vector<int32_t> m_peoplePerRegion, m_clappingPerRegion;
     int m_testCalls = 0;
 };
 

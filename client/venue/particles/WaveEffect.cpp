@@ -4,10 +4,12 @@
 #include <cmath>
 
 int WaveEffect::GetOffset(const engine::Vector3& pos, bool& hasPassed) const {
-    // Positions are in units of 20 m here. `curWaveLeft` and `curWaveRight` are angles of the sine wave in
-    // radians, which `waveLength` converts to this unit.
+    // How far the seat is from where the wave starts, in units of 20 m. Seats behind the start have the
+    // distance 0.
     constexpr float MetresPerUnit = 20;
     const float position = std::max((pos.x - minWave) / MetresPerUnit, 0.0f);
+    // Convert both ends of the wave from angles to the same unit. In spite of its name, `waveLength` is the
+    // sine wave's angle for each unit.
     const float waveBegin = curWaveLeft / waveLength, waveEnd = curWaveRight / waveLength;
     const bool isOutsideWave = position < waveBegin || position > waveEnd;
     if (isOutsideWave) return 0;

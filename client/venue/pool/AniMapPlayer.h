@@ -27,10 +27,11 @@ public:
     int32_t defaultAnimationIdx = 0;
 
     /// Replaces all clips. Call this before OnCreated(), which passes the clips to the shader. The lists are
-    /// parallel, with an entry for each clip. `frames`: length of each clip in frames. Each clip begins where
-    /// the previous one ends.
+    /// parallel, with an entry for each clip: its name, its duration in seconds, its number of frames, and
+    /// what happens at its end (see AniMapClip::wrap). Each clip begins where the previous one ends.
     void SetClips(const std::vector<std::string>& names, const std::vector<float>& lengths,
                   const std::vector<int32_t>& frames, const std::vector<int32_t>& wraps);
+    /// Plays the clip `idx`, or the last one if `idx` is too high. A negative `idx` has no effect.
     void PlayAnimation(int32_t idx, bool randomStart);
     /// Shows the frame `frameIdx` on all renderers that share this renderer's material. With -1, they play
     /// their clips again.

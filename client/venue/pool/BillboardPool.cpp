@@ -26,8 +26,10 @@ constexpr uint16_t HalfFloat(float number) { return number < 0 ? 0xb800 : 0x3800
 
 }  // namespace
 
+/// Creates the material, which tells the shader how the sprite sheet is divided and which animations it has.
 BillboardPool::BillboardPool(Atlas atlas, engine::Asset<engine::Texture> texture)
     : _atlas(std::move(atlas)), _texture(std::move(texture)) {
+    // The sheet's pictures were taken from `position`, with the person at the origin.
     const std::vector<int32_t>& direction = _atlas.position;
     _atlasViewDirection = Vector3{static_cast<float>(direction[0]), static_cast<float>(direction[1]),
                                   static_cast<float>(direction[2])}
@@ -36,43 +38,51 @@ BillboardPool::BillboardPool(Atlas atlas, engine::Asset<engine::Texture> texture
     _material =
         engine::Asset<engine::Material>::Make(engine::Shader::Find("Custom/BillboardAnim"), _atlas.atlas);
 
-    // The shader reads each animation as a vector: first cell, last cell, what happens at the end, duration.
+    // The shader reads each animation as a vector: first cell, last cell, what happens at the end (see
+    // FrameRange::wrap), and duration.
     std::vector<engine::Vector4> animations;
     for (const FrameRange& range : _atlas.animations)
         animations.push_back({static_cast<float>(range.start), static_cast<float>(range.end),
                               static_cast<float>(range.wrap), range.length});
     _material->SetVectors("_Animations", animations);
 
-    // Each cell has a border of one pixel on all sides.
+    // Each cell contains `rect`, the part that shows the person, and a border of one pixel on all sides.
     _material->SetFloat("_Width", static_cast<float>(_atlas.rect[2] - _atlas.rect[0] + 2));
     _material->SetFloat("_Height", static_cast<float>(_atlas.rect[3] - _atlas.rect[1] + 2));
     _material->SetFloat("_NCol", static_cast<float>(_atlas.nCol));
-    _material->SetFloat("_DefaultAnimIdx", 1);
+    // When an animation whose `wrap` is 1 has ended, the shader goes on with this one.
+    constexpr float SecondAnimation = 1;
+    _material->SetFloat("_DefaultAnimIdx", SecondAnimation);
     _material->SetMainTexture(_texture);
 
     constexpr int TransparentQueue = 3000;
     _material->SetRenderQueue(TransparentQueue);
 }
 
-float BillboardPool::ViewDistance(const engine::Matrix& m) const {
+/// In spite of its name, compares directions, not positions.
+float BillboardPool::ViewDistance(const engine::Matrix& seatMatrix) const {
     if (_people.size() >= MostPeople) return NoRoom;
-    const Vector3 personToPlayer = m.Inverse().TransformDirection(_playerPosition - m.Position());
+    const Vector3 personToPlayer =
+        seatMatrix.Inverse().TransformDirection(_playerPosition - seatMatrix.Position());
     return Distance(_atlasViewDirection, personToPlayer.Normalised());
 }
 
-int32_t BillboardPool::AddUser(const engine::Matrix& m) {
+int32_t BillboardPool::AddUser(const engine::Matrix& seatMatrix) {
     if (_mesh || _people.size() >= MostPeople) return -1;
-    _people.push_back(m);
+    _people.push_back(seatMatrix);
     return static_cast<int32_t>(_people.size() - 1);
 }
 
-void BillboardPool::PlaceQuad(const engine::Matrix& m, Vector3* corners) const {
+/// Calculates the corners of the billboard for the person on a seat: upper left, upper right, lower left,
+/// lower right.
+void BillboardPool::PlaceQuad(const engine::Matrix& seatMatrix, Vector3* corners) const {
     // Turn the quad to the player. `leftwards` and `upwards` are directions as the player sees them.
-    const Vector3 position = m.Position(), toPlayer = _playerPosition - position;
-    const Vector3 leftwards = Cross(m.TransformDirection(Vector3::Up()), toPlayer).Normalised();
+    const Vector3 position = seatMatrix.Position(), toPlayer = _playerPosition - position;
+    const Vector3 leftwards = Cross(seatMatrix.TransformDirection(Vector3::Up()), toPlayer).Normalised();
     const Vector3 upwards = Cross(toPlayer, leftwards).Normalised();
 
-    // The middle of the uncropped cell is at the person's position. The quad only covers `rect`.
+    // The middle of the uncropped cell is at the person's position. The quad only covers `rect`, the part of
+    // the cell that shows the person.
     const float halfCellPixels = static_cast<float>(_atlas.size) / 2;
     const float metresPerPixel = HalfCellMetres / halfCellPixels;
     const auto pixelPosition = [&](int32_t x, int32_t y) {
@@ -99,6 +109,7 @@ engine::SceneObject* BillboardPool::BuildMesh() {
     return object;
 }
 
+/// Creates the mesh, with a quad for each person.
 void BillboardPool::CreateMesh() {
     const size_t people = _people.size();
     std::vector<Vector3> positions(people * Corners);
@@ -121,7 +132,7 @@ void BillboardPool::CreateMesh() {
 
         // Everybody plays the first animation, but not in step.
         const float startTime = engine::Random::Range(0.0f, firstLength);
-        std::fill_n(&_animationStarts[quad * Corners], Corners, engine::Vector2{startTime, 0});
+        std::fill_n(&_animationStarts[quad * Corners], Corners, engine::Vector2{startTime, /*animation=*/0});
 
         const auto first = static_cast<uint32_t>(quad * Corners);
         for (const uint32_t corner : {0u, 2u, 1u, 2u, 3u, 1u}) triangles.push_back(first + corner);
@@ -139,7 +150,6 @@ void BillboardPool::CreateMesh() {
     _mesh->SetTriangles(triangles);
 }
 
-/// Starts an animation for a person.
 void BillboardPool::SetUserState(int32_t person, int32_t animation) {
     const bool isKnownPerson = person >= 0 && static_cast<size_t>(person) < _people.size();
     if (!isKnownPerson || _animationStarts.empty() || _atlas.animations.empty()) return;

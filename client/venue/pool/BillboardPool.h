@@ -19,23 +19,23 @@ public:
     BillboardPool(Atlas atlas, engine::Asset<engine::Texture> texture);
 
     void SetPlayerPosition(const engine::Vector3& position) { _playerPosition = position; }
-    /// Returns how badly the sprite sheet fits a person at `m`: the difference between the direction from
-    /// which the player sees the person and that of the sheet. Returns 1e8 if the pool is full.
-    float ViewDistance(const engine::Matrix& m) const;
+    /// Returns how badly the sprite sheet fits the person on a seat: the difference between the direction
+    /// from which the player sees the person and that of the sheet. Returns 1e8 if the pool is full.
+    float ViewDistance(const engine::Matrix& seatMatrix) const;
     /// Adds a person and returns the index to pass to SetUserState(). Returns -1 if the pool is full, or if
     /// BuildMesh() has been called.
-    int32_t AddUser(const engine::Matrix& m);
+    int32_t AddUser(const engine::Matrix& seatMatrix);
     /// Creates an object that shows all people, turned to the player. Call this only once, after adding
     /// everybody.
     engine::SceneObject* BuildMesh();
-    /// Starts one of the sheet's animations for a person. Both are given by their index. Takes effect with
-    /// the next RefreshMesh().
+    /// Starts one of the sheet's animations for a person. `person`: the index that AddUser() has returned.
+    /// `animation`: index in the description of the sprite sheet. Takes effect with the next RefreshMesh().
     void SetUserState(int32_t person, int32_t animation);
+    /// Passes the animations that SetUserState() has started to the mesh.
     void RefreshMesh();
 
 private:
-    /// Calculates the four corners of the billboard for a person at `m`.
-    void PlaceQuad(const engine::Matrix& m, engine::Vector3* corners) const;
+    void PlaceQuad(const engine::Matrix& seatMatrix, engine::Vector3* corners) const;
     void CreateMesh();
 
     Atlas _atlas;

@@ -66,7 +66,8 @@ engine::Task<engine::Asset<T>> WaitForFile(std::shared_ptr<engine::AssetLoad<T>>
     co_return load->Result();
 }
 
-/// Starts to load all sprite sheets in a folder. Returns them by their number.
+/// Starts to load all sprite sheets in a folder. Returns them by the number at the end of their file names,
+/// which a sheet's picture and its description have in common.
 std::map<int32_t, SheetFiles> StartLoadingSheets(const std::string& folder) {
     std::map<int32_t, SheetFiles> sheets;
     for (const std::string& path : engine::Resources::List<engine::TextFile>(folder))
@@ -80,6 +81,7 @@ std::map<int32_t, SheetFiles> StartLoadingSheets(const std::string& folder) {
 
 // --- Loading
 
+/// Reads the list of seats. Throws an InvalidArgumentError if it's missing or invalid.
 void SeatsPool::ReadSeats() {
     if (!seats) throw engine::InvalidArgumentError("The list of seats is missing");
     ForEachPart(engine::Trim(seats->Text()), '\n', [this](std::string_view line) {
@@ -94,6 +96,7 @@ void SeatsPool::ReadSeats() {
     });
 }
 
+/// Loads all sprite sheets, and creates a billboard pool for each.
 engine::Task<> SeatsPool::ReadSheets() {
     // Start with all folders at once, then wait for the sheets one after the other.
     std::vector<std::map<int32_t, SheetFiles>> folders;
@@ -124,6 +127,8 @@ engine::Task<> SeatsPool::ReadSheets() {
     std::erase_if(_billboardPools, [](const auto& pools) { return pools.empty(); });
 }
 
+/// Forgets all seats, and removes everything that PlayerLogin() and its tasks have created. Avatars of users
+/// stay.
 void SeatsPool::Clear() {
     for (engine::TaskHandle& task : m_tasks) task.Stop();
     m_tasks.clear();
@@ -154,10 +159,12 @@ void SeatsPool::SitDown(SceneObject& figure, const Location& seat) const {
                                               seat.rotation * engine::Quaternion::Euler(Leaning));
 }
 
+/// Puts a chair on a seat that has none yet.
 void SeatsPool::PutChair(Location& seat) {
     if (seat.chair || !chairPrefab) return;
     seat.chair = engine::Instantiate(chairPrefab->Root(), &Owner());
     seat.chair->Transform().SetPositionAndRotation(seat.position, seat.rotation);
+    // The template may be inactive.
     seat.chair->SetActive(true);
 }
 
@@ -165,15 +172,17 @@ void SeatsPool::PutChair(Location& seat) {
 /// random template that no figure within two metres uses. If all are in use there, returns the one whose
 /// nearest figure is farthest away.
 int SeatsPool::ChooseTemplate(const Location& seat) const {
-    constexpr float Near = 2;
-    // For each template, the distance to the nearest figure that uses it. Limited to `Near`.
-    std::vector<float> distances(animPrefabs.size(), Near);
+    constexpr float NeighbourDistance = 2;
+    // For each template, the distance to the nearest figure that uses it. Limited to this value.
+    std::vector<float> distances(animPrefabs.size(), NeighbourDistance);
 
-    // Seats near this one have a similar distance from the player. `_locations` is sorted by that distance,
-    // so only a part of it has to be checked.
+    // Only check seats that are about as far from the player as this one. All others are at least
+    // `NeighbourDistance` away from it. `_locations` is sorted by the distance from the player, and only its
+    // first NearCount() seats have figures.
     const auto begin = _locations.begin(), end = begin + static_cast<ptrdiff_t>(NearCount());
-    for (auto other = std::ranges::lower_bound(begin, end, seat.distance - Near, {}, &Location::distance);
-         other != end && other->distance < seat.distance + Near; ++other) {
+    for (auto other =
+             std::ranges::lower_bound(begin, end, seat.distance - NeighbourDistance, {}, &Location::distance);
+         other != end && other->distance < seat.distance + NeighbourDistance; ++other) {
         if (other->templateIndex < 0 || &*other == &seat) continue;
         float& distance = distances[static_cast<size_t>(other->templateIndex)];
         distance = std::min(distance, Distance(other->position, seat.position));
@@ -188,6 +197,7 @@ int SeatsPool::ChooseTemplate(const Location& seat) const {
     return engine::Random::OneOf(candidates);
 }
 
+/// Puts a simulated spectator on a seat. If `named` is true, adds the seat's number to the figure's name.
 void SeatsPool::PutRobot(Location& seat, bool named) {
     if (animPrefabs.empty()) return;
     seat.templateIndex = ChooseTemplate(seat);
@@ -205,6 +215,7 @@ void SeatsPool::PutRobot(Location& seat, bool named) {
 }
 
 void SeatsPool::PlayerLogin(SeatNumber seat, SceneObject* player) {
+    // The player may have had another seat, with other people around it.
     Clear();
     ReadSeats();
     const bool seatExists = seat.number >= 1 && static_cast<size_t>(seat.number) <= _locations.size();
@@ -213,10 +224,11 @@ void SeatsPool::PlayerLogin(SeatNumber seat, SceneObject* player) {
         return engine::LogError("There is no seat {0} for the local player", seat.number);
     }
 
-    // Seat the player.
+    // Seat the player. The seat's number counts from 1, its id from 0.
     m_ownSeat = seat;
     Location& own = _locations[static_cast<size_t>(m_ownSeat->id)];
-    // The player's object belongs one metre below the position that a figure would have.
+    // `PlayerOffset` is made for figures whose origin is a metre above the floor. That of the player's object
+    // is on the floor.
     const Vector3 playerPosition = own.position + PlayerOffset - Vector3::Up();
     player->Transform().SetPosition(playerPosition);
     own.status = SeatStatus::RealPerson;
@@ -227,14 +239,20 @@ void SeatsPool::PlayerLogin(SeatNumber seat, SceneObject* player) {
     m_tasks.push_back(StartTask(FillSeats(playerPosition)));
 }
 
+/// Sorts `_locations` by their distance from the local player. Updates `_locationIndices`, which has the new
+/// index of each seat id.
 void SeatsPool::SortSeats(Vector3 player) {
     for (Location& seat : _locations) seat.distance = Distance(seat.position, player);
     std::ranges::sort(_locations, {}, &Location::distance);
     _locationIndices.resize(_locations.size());
-    for (size_t i = 0; i < _locations.size(); ++i)
-        _locationIndices[static_cast<size_t>(_locations[i].seatID.id)] = static_cast<int32_t>(i);
+    for (size_t i = 0; i < _locations.size(); ++i) {
+        const auto id = static_cast<size_t>(_locations[i].seatID.id);
+        _locationIndices[id] = static_cast<int32_t>(i);
+    }
 }
 
+/// Fills the near seats with figures and the distant ones with billboards. Then starts the tasks that keep
+/// the audience moving and complete.
 engine::Task<> SeatsPool::FillSeats(Vector3 player) {
     co_await PutRobots(/*named=*/true);
     co_await ReadSheets();
@@ -244,19 +262,22 @@ engine::Task<> SeatsPool::FillSeats(Vector3 player) {
     m_tasks.push_back(StartTask(RefillRobots()));
 }
 
+/// Puts simulated spectators on all free seats near the player.
 engine::Task<> SeatsPool::PutRobots(bool named) {
     // Maximum number of new figures per frame. Limiting the time isn't enough: each figure does most of its
     // setup in the frame after it was created.
     constexpr int MaxFiguresPerFrame = 80;
-    int made = 0;
+    int newFigures = 0;
     for (size_t i = 0; i < NearCount(); ++i) {
         if (_locations[i].status != SeatStatus::None) continue;
         PutRobot(_locations[i], named);
-        ++made;
-        if (made % MaxFiguresPerFrame == 0 || FrameBudget::IsUsedUp()) co_await engine::NextFrame();
+        ++newFigures;
+        if (newFigures % MaxFiguresPerFrame == 0 || FrameBudget::IsUsedUp()) co_await engine::NextFrame();
     }
 }
 
+/// Puts billboards of people on all distant seats. `player`: position of the local player, to whom they are
+/// turned.
 engine::Task<> SeatsPool::AddBillboards(Vector3 player) {
     for (const auto& pools : _billboardPools) {
         for (const auto& pool : pools) pool->SetPlayerPosition(player);
@@ -265,10 +286,12 @@ engine::Task<> SeatsPool::AddBillboards(Vector3 player) {
     // Add each distant person to the pool that fits best.
     for (size_t i = NearCount(); i < _locations.size(); ++i) {
         Location& seat = _locations[i];
+        // Skip the local player's own seat. It's only among the distant ones if `lod1Count`, the number of
+        // near seats, is 0.
         if (seat.status != SeatStatus::None) continue;
-        const auto m = engine::Matrix::Compose(seat.position, seat.rotation, Vector3::One());
-        seat.pool = GetClosestPool(m);
-        if (seat.pool) seat.quadIdx = seat.pool->AddUser(m);
+        const auto seatMatrix = engine::Matrix::Compose(seat.position, seat.rotation, Vector3::One());
+        seat.pool = GetClosestPool(seatMatrix);
+        if (seat.pool) seat.quadIdx = seat.pool->AddUser(seatMatrix);
         if (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
     }
 
@@ -282,19 +305,25 @@ engine::Task<> SeatsPool::AddBillboards(Vector3 player) {
     }
 }
 
-BillboardPool* SeatsPool::GetClosestPool(const engine::Matrix& m) {
+/// Chooses the sprite sheet for the person on a distant seat, and returns its pool. The folder is random,
+/// since each folder shows another person. From this folder, takes the sheet that best fits the direction
+/// from which the player sees the seat.
+BillboardPool* SeatsPool::GetClosestPool(const engine::Matrix& seatMatrix) {
     if (_billboardPools.empty()) return nullptr;
     const auto& pools = engine::Random::OneOf(_billboardPools);
-    const auto closest =
-        std::ranges::min_element(pools, {}, [&](const auto& pool) { return pool->ViewDistance(m); });
-    return closest->get();
+    const auto mismatch = [&](const auto& pool) { return pool->ViewDistance(seatMatrix); };
+    return std::ranges::min_element(pools, {}, mismatch)->get();
 }
 
+/// Returns the seat. If the id is unknown, logs an error and returns null.
 const SeatsPool::Location* SeatsPool::Find(SeatId seat) const {
-    if (seat.id >= 0 && static_cast<size_t>(seat.id) < _locationIndices.size())
-        return &_locations[static_cast<size_t>(_locationIndices[static_cast<size_t>(seat.id)])];
-    engine::LogError("The seat {0} doesn't exist, or the seats aren't loaded yet", seat.id);
-    return nullptr;
+    const bool exists = seat.id >= 0 && static_cast<size_t>(seat.id) < _locationIndices.size();
+    if (!exists) {
+        engine::LogError("The seat {0} doesn't exist, or the seats aren't loaded yet", seat.id);
+        return nullptr;
+    }
+    const int32_t index = _locationIndices[static_cast<size_t>(seat.id)];
+    return &_locations[static_cast<size_t>(index)];
 }
 
 SeatAnswer SeatsPool::UserAdd(SceneObject* avatar, SeatId id) {
@@ -305,6 +334,8 @@ SeatAnswer SeatsPool::UserAdd(SceneObject* avatar, SeatId id) {
 
     const auto index = static_cast<size_t>(seat - _locations.data());
     engine::LogInfo("##### Player Add 5  id:{0}", index);
+    // The seats are sorted by distance, and only the nearest ones have figures. Hide an avatar that is
+    // farther away. The caller must show it again when it gets another seat.
     const bool hasBillboard = index >= NearCount();
     if (hasBillboard) {
         avatar->SetActive(false);
@@ -318,10 +349,14 @@ SeatAnswer SeatsPool::UserAdd(SceneObject* avatar, SeatId id) {
     return SeatAnswer::Seated;
 }
 
+/// Puts a user's avatar on a near seat, in place of the simulated spectator.
 void SeatsPool::SeatUser(SceneObject& avatar, Location& seat) {
     if (seat.figure) seat.figure->Destroy();
     SitDown(avatar, seat);
     PutChair(seat);
+
+    // Let the avatar sit. It has either precomputed animations or an Animator. Precomputed animations also
+    // play while the Adam_Player_NPC is disabled, because another component, the ECS_GPUAnimator, plays them.
     if (const auto spectator = avatar.GetComponent<Adam_Player_NPC>()) {
         spectator->SetEnabled(false);
         spectator->PlayAnimation(SittingClip);
@@ -372,7 +407,8 @@ void SeatsPool::SetUserState(SeatId id, int32_t animIdx) {
     }
 }
 
-/// Once a second, starts a random animation for some of the distant people.
+/// Keeps the distant people moving: once a second, starts an animation for some of them, chosen at random.
+/// Never ends.
 engine::Task<> SeatsPool::RefreshBillboards() {
     std::vector<SeatId> distantSeats;
     for (;;) {
@@ -380,8 +416,9 @@ engine::Task<> SeatsPool::RefreshBillboards() {
         distantSeats.clear();
         for (size_t i = NearCount(); i < _locations.size(); ++i) distantSeats.push_back(_locations[i].seatID);
 
+        // The first four animations of a sprite sheet show people who sit.
         const int32_t animation = engine::Random::Range(0, 4);
-        // Choose ten people for each millisecond that the last frame took.
+        // Choose ten people for each millisecond that the last frame took: about 170 at 60 frames a second.
         const int people = static_cast<int>(engine::FrameTime() * 10000);
         for (int i = 0; i < people && !distantSeats.empty(); ++i) {
             // Take a random seat out of the list. Its order doesn't matter.
@@ -395,7 +432,7 @@ engine::Task<> SeatsPool::RefreshBillboards() {
     }
 }
 
-/// Regularly puts simulated spectators on the seats that users have left.
+/// Every 20 seconds, puts simulated spectators on the seats that users have left. Never ends.
 engine::Task<> SeatsPool::RefillRobots() {
     for (;;) {
         co_await engine::Seconds(20);
@@ -430,7 +467,7 @@ void SeatsPool::StartCulling() {
     const engine::CameraClear usualClear = std::exchange(camera->clear, engine::CameraClear::Colour);
     const uint32_t usualMask = std::exchange(camera->cullingMask, TestLayers);
     const std::vector<SceneObject*> cubes = CreateSeatCubes();
-    constexpr int FaceSize = 1024;
+    constexpr int FaceSize = 1024;  // in pixels
     const auto surroundings = engine::Asset<engine::CubeTexture>::Make(FaceSize, "Seats");
     camera->RenderToCube(surroundings);
     camera->clear = usualClear;
@@ -443,13 +480,14 @@ void SeatsPool::StartCulling() {
 /// Creates a cube on each seat, in a colour that stands for the seat's index. StartCulling() renders the
 /// cubes and finds these colours in the picture, which tells it the visible seats.
 std::vector<SceneObject*> SeatsPool::CreateSeatCubes() const {
+    constexpr float CubeSize = 0.8f;  // in metres
     std::vector<SceneObject*> cubes;
     const engine::Asset<engine::Mesh> box = engine::shapes::Cube();
     for (size_t i = 0; i < _locations.size(); ++i) {
         SceneObject* cube = SceneObject::Create("Seat");
         cube->SetLayer(CubeLayer);
         cube->Transform().SetPosition(_locations[i].position);
-        cube->Transform().SetLocalScale(Vector3::One() * 0.8f);
+        cube->Transform().SetLocalScale(Vector3::One() * CubeSize);
 
         const auto renderer = cube->AddComponent<engine::MeshRenderer>();
         renderer->SetMesh(box);
@@ -469,6 +507,7 @@ void SeatsPool::MarkVisibleSeats(const engine::Texture& picture) {
     for (size_t i = 0; i + PixelBytes <= bytes.size(); i += PixelBytes) {
         const auto channel = [&](size_t k) { return static_cast<float>(bytes[i + k]) / 255; };
         const int32_t index = ToInt({channel(0), channel(1), channel(2), channel(3)});
+        // ToInt() returns -1 for pixels that don't show a cube.
         const bool isSeat = index >= 0 && static_cast<size_t>(index) < _locations.size();
         if (isSeat) _locations[static_cast<size_t>(index)].visible = true;
     }

@@ -16,7 +16,8 @@ enum class SeatStatus { None = 0, Robot = 1, RealPerson = 2 };
 /// Result of SeatsPool::UserAdd().
 enum class SeatAnswer {
     Seated,
-    /// The seat is too far away for figures and has a billboard. The avatar has been hidden.
+    /// The seat is too far away for figures and has a billboard. The avatar has been hidden, and the caller
+    /// must show it again when it gets another seat.
     TooFar,
     /// The local player or another user already sits there.
     Taken,
@@ -104,18 +105,14 @@ private:
     void Clear();
     void ReadSeats();
     engine::Task<> FillSeats(engine::Vector3 player);
-    /// Puts simulated spectators on all free seats near the player.
     engine::Task<> PutRobots(bool named);
     engine::Task<> ReadSheets();
     engine::Task<> AddBillboards(engine::Vector3 player);
     int ChooseTemplate(const Location& seat) const;
-    /// Sorts `_locations` by their distance from the local player, and updates `_locationIndices`.
     void SortSeats(engine::Vector3 player);
-    /// Puts a user's avatar on a near seat, in place of the simulated spectator.
     void SeatUser(engine::SceneObject& avatar, Location& seat);
     std::vector<engine::SceneObject*> CreateSeatCubes() const;
     void MarkVisibleSeats(const engine::Texture& picture);
-    /// Returns the seat. If the id is unknown, logs an error and returns null.
     const Location* Find(SeatId seat) const;
     Location* Find(SeatId seat) { return const_cast<Location*>(std::as_const(*this).Find(seat)); }
     /// Returns the number of seats that have figures instead of billboards. They are the first ones in
@@ -123,9 +120,8 @@ private:
     size_t NearCount() const;
     void SitDown(engine::SceneObject& figure, const Location& seat) const;
     void PutChair(Location& seat);
-    /// Puts a simulated spectator on a seat. If `named` is true, adds the seat's number to the figure's name.
     void PutRobot(Location& seat, bool named);
-    BillboardPool* GetClosestPool(const engine::Matrix& m);
+    BillboardPool* GetClosestPool(const engine::Matrix& seatMatrix);
     engine::Task<> RefreshBillboards();
     engine::Task<> RefillRobots();
 

@@ -38,7 +38,9 @@ public:
     std::vector<animatorStatus> states;
     std::vector<PositionInfo> poses;
 
+    /// Makes room for `actualPeopleNum` people. SetSeat() then sets their seats.
     void StartLoad(RenderQuadsManager& manager);
+    /// Gives the seat `seatID`, an index in the list of all seats, to person number `idx`.
     void SetSeat(int32_t seatID, int32_t idx);
     /// Resets all people and starts to load the sprite sheet in the background.
     void Init();
@@ -63,7 +65,8 @@ public:
     engine::Asset<engine::Texture> GetGoodTexture(const engine::Asset<engine::Texture>& texture,
                                                   const engine::Asset<engine::RenderTexture>& target,
                                                   float hueShift, float saturationShift);
-    /// Copies `renderTexture` to `texture`, which must have the same size, and returns `texture`.
+    /// Copies `renderTexture` to `texture`, which must have the same size, and returns `texture`. As a side
+    /// effect, `renderTexture` becomes the active render target.
     static engine::Asset<engine::Texture> toTexture2D(
         const engine::Asset<engine::RenderTexture>& renderTexture,
         const engine::Asset<engine::Texture>& texture);
@@ -72,6 +75,9 @@ public:
                          (texture2DOption, orientation, luminance, width, height, computeShader), (), ())
 
 private:
+    /// Each person is drawn on a quad.
+    static constexpr size_t CornersPerQuad = 4;
+
     /// The direction from which a person is seen. `sin` and `cos`: sine and cosine of the horizontal
     /// direction from the camera to the person. `dot` and `cross`: dot and cross product of two directions:
     /// from the player to the person's seat, and the seat's `dirToCenter`.
@@ -128,8 +134,7 @@ private:
     bool isInited = false;
     /// Whether people haven't got their first states yet.
     bool m_isFirstUpdate = true;
-    /// `m_placesChanged`: whether m_vertices and m_normals have changed since the mesh was updated.
-    /// `m_cellsChanged`: the same for m_uv.
-    bool m_placesChanged = false, m_cellsChanged = false;
+    /// Whether m_vertices and m_normals, or m_uv, have changed since the mesh was updated.
+    bool m_verticesChanged = false, m_uvChanged = false;
     bool m_loggedMissingCell = false;
 };

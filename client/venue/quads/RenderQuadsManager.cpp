@@ -30,7 +30,7 @@ engine::Task<engine::Asset<engine::TextFile>> LoadSeatList() {
     co_return file;
 }
 
-/// Returns how the player looks at a seat that is this many metres higher than the player.
+/// Returns whether the player looks up, straight ahead or down at people who sit this many metres above them.
 CodeBook::OrientationAngle OrientationTo(float heightAbovePlayer) {
     constexpr float MaxMetresForHorizontal = 5;
     if (heightAbovePlayer > MaxMetresForHorizontal) return CodeBook::OrientationAngle::LookUp;
@@ -42,6 +42,8 @@ CodeBook::OrientationAngle OrientationTo(float heightAbovePlayer) {
 
 engine::Maybe<RenderQuadsManager> RenderQuadsManager::instance() { return g_instance.Get(); }
 
+/// Finds the camera, and its effect for brightness, saturation and contrast. If it has none, adds one. Then
+/// distributes the seats.
 void RenderQuadsManager::OnStarted() {
     g_instance = this;
     const auto camera = engine::Scenes::Get().Find("Camera");
@@ -49,12 +51,14 @@ void RenderQuadsManager::OnStarted() {
     if (!m_mainCamera)
         return engine::LogError("{0} can't find the camera, an object named \"Camera\"", Owner().Name());
 
+    // The player is where the camera is.
     m_playerTrans = &camera->Transform();
     m_colourEffect = camera->GetComponent<BrightnessSaturationAndContrast>();
     if (!m_colourEffect) {
         m_colourEffect = camera->AddComponent<BrightnessSaturationAndContrast>();
         m_colourEffect->briSatConShader = engine::Shader::Find("BrightnessSaturationAndContrast");
     }
+    // Apply `brightness`, `saturation` and `contrast`.
     SetBs();
 
     Init();
@@ -73,11 +77,13 @@ void RenderQuadsManager::OnDestroyed() {
 void RenderQuadsManager::Init(const std::string& seatList) {
     m_setup.Stop();
     ifInited = false;
+    // Deactivating this object stops the distribution. OnEnabled() then starts it again with the same list.
     m_seats = seatList;
     InitRenderQuads();
     m_setup = StartTask(ReadSeats(seatList));
 }
 
+/// Loads the seats from `seatList` or, if it's empty, from a resource. Then distributes them.
 engine::Task<> RenderQuadsManager::ReadSeats(std::string seatList) {
     engine::Asset<engine::TextFile> file;
     if (seatList.empty()) {
@@ -112,6 +118,8 @@ bool RenderQuadsManager::Filled() const {
     return true;
 }
 
+/// Finds all RenderQuads in the scene, and groups them by their `orientation`: whether the player looks up,
+/// straight ahead or down at their people.
 void RenderQuadsManager::InitRenderQuads() {
     m_groups.clear();
     for (RenderQuads* quads : engine::Scenes::Get().FindAll<RenderQuads>()) {
@@ -121,17 +129,18 @@ void RenderQuadsManager::InitRenderQuads() {
         else
             group->quads.emplace_back(quads);
     }
-    // DistributeSeats() makes a slot for each RenderQuads of the first group. With this order, that's always
-    // the group below the player, if there is one.
+    // DistributeSeats() divides the seats by the number of RenderQuads in the first group. Sort the groups,
+    // so that the first one doesn't depend on the order of the objects in the scene.
     std::sort(m_groups.begin(), m_groups.end(),
               [](const Group& a, const Group& b) { return a.orientation > b.orientation; });
 }
 
+/// Divides all seats among the RenderQuads, over several frames.
 engine::Task<> RenderQuadsManager::DistributeSeats() {
     if (m_groups.empty()) co_return;
 
     // Divide the seats at random into slots of about the same size. Each slot has one RenderQuads of each
-    // group, and each of these takes the seats that are seen in its direction.
+    // group, which takes the slot's seats at its height: above the player, level with the player, or below.
     const size_t slots = m_groups.front().quads.size();
     const size_t seatsPerSlot = regionproc.seats.size() / slots;
     // Copy the order of the seats, since scripts may replace the seats while this task waits.
@@ -149,14 +158,15 @@ engine::Task<> RenderQuadsManager::DistributeSeats() {
             }
             while (FrameBudget::IsUsedUp()) co_await engine::NextFrame();
 
-            // It may have been destroyed in the meantime.
+            // This RenderQuads may have been destroyed in the meantime.
             if (!group.quads[slot]) continue;
             AssignSeats(*group.quads[slot], std::span(shuffledSeats).subspan(begin, end - begin));
         }
     }
 }
 
-/// Gives those of the seats to `quads` that are seen in its direction, and starts to load its sprite sheet.
+/// Gives `quads` those of the seats that are at the right height: above the player, level with the player, or
+/// below. Then starts to load its sprite sheet.
 void RenderQuadsManager::AssignSeats(RenderQuads& quads, std::span<const int32_t> candidates) {
     std::vector<int32_t> seats;
     for (const int32_t seat : candidates) {
@@ -168,8 +178,6 @@ void RenderQuadsManager::AssignSeats(RenderQuads& quads, std::span<const int32_t
     quads.Init();
 }
 
-/// Returns whether the player sees the seat in the direction for which `quads` draws people: up, straight
-/// ahead or down.
 bool RenderQuadsManager::IfAddSeat(const RenderQuads& quads, int32_t seatID) const {
     if (static_cast<size_t>(seatID) >= regionproc.seats.size()) return false;
     const float heightAbovePlayer = regionproc.seats[static_cast<size_t>(seatID)].pos.y - PlayerPos().y;
@@ -187,8 +195,8 @@ void RenderQuadsManager::SetBs() {
 
 void RenderQuadsManager::UpdateViewDis() {
     // `ViewDis` is the distance in metres below which CodeBook::GetCosValueByViewDis() changes angles. With
-    // 0, it leaves all angles as they are.
-    const float distance = PlayerPos().Length();
+    // 0, that function leaves all angles as they are.
+    const float distance = PlayerPos().Length();  // in metres
     if (distance <= 22)
         ViewDis = 0;
     else if (distance <= 30)
@@ -212,6 +220,7 @@ Vector3 RenderQuadsManager::PlayerPos() const {
     return m_playerTrans ? m_playerTrans->Position() : Vector3();
 }
 
+/// Updates all people, unless StopRendering() has been called or the seats aren't distributed yet.
 void RenderQuadsManager::OnFixedStep() {
     if (!working || !ifInited) return;
     for (const Group& group : m_groups) {
@@ -238,6 +247,8 @@ engine::Task<> RenderQuadsManager::TestProduction() {
     FeedTestData();
 }
 
+/// For development: lets people come and leave all the time, by changing the head counts every eight seconds.
+/// Never ends.
 engine::Task<> RenderQuadsManager::RepeatTestProduction() {
     for (;;) {
         co_await TestProduction();
@@ -248,8 +259,9 @@ engine::Task<> RenderQuadsManager::RepeatTestProduction() {
 void RenderQuadsManager::FeedTestData() {
     const bool isEvenCall = m_testCalls % 2 == 0;
 
-    // While people come to all other regions, they leave region 60, and the other way round.
+    // receiveHeatmap() needs a number for each region, and ignores the rest.
     const auto regions = static_cast<size_t>(std::max(regionproc.length, 90));
+    // While people come to all other regions, they leave region 60, and the other way round.
     std::vector<int32_t> heatmap(regions, isEvenCall ? 40 : 45);
     heatmap[60] = isEvenCall ? 25 : 20;
     const std::vector<int32_t> nobodyClaps(regions);

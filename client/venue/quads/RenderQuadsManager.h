@@ -26,6 +26,7 @@ public:
     /// Whether the space bar starts to feed test data to the crowd. Turn this off in spaces with users, who
     /// jump with that key.
     bool takesTestKey = true;
+    /// Whether people are updated: from the first distribution of the seats until StopRendering().
     bool working = false;
     /// Whether the seats have been distributed.
     bool ifInited = false;
@@ -43,9 +44,12 @@ public:
     /// Replaces the data of the shared CodeBook, which describes the sprite sheets for crowds. If `text` is
     /// invalid, logs an error and keeps the old data.
     void SetDataFromString(const std::string& text);
+    /// Returns whether the player sees the seat in the direction for which `quads` draws people: up, straight
+    /// ahead or down.
     bool IfAddSeat(const RenderQuads& quads, int32_t seatID) const;
     void SetBs();
     void StopRendering() { working = false; }
+    /// Sets `ViewDis` depending on the player's distance from the origin. Only downloaded modules call this.
     void UpdateViewDis();
 
     engine::Vector3 CameraPos() const;

@@ -26,9 +26,9 @@ std::string ResourceText(const std::string& path) {
     return std::string(file->Text());
 }
 
-/// Returns how much of a step a person has covered at a frame of the animation cycle, from 0 to 1, if the
-/// default code book is in use. Its first four actions are steps in the four directions, see SetTargetPos().
-/// In each of them, the person starts to move some frames after the cycle has begun.
+/// For the default code book: returns how much of a step a person has covered at a frame of the animation
+/// cycle, from 0 to 1. In the first frames, the person doesn't move yet. `action`: direction of the step, see
+/// SetTargetPos().
 float DefaultProgress(int32_t frame, int32_t action) {
     const auto current = static_cast<float>(frame);
     switch (action) {
@@ -43,6 +43,7 @@ float DefaultProgress(int32_t frame, int32_t action) {
         case 1:
         case 3:
             if (frame < 13) return 0;
+            // This is 1 at frame 79, the last one of the cycle.
             return (current - 12) / 67;
         default:
             return 0;
@@ -66,8 +67,11 @@ TURNFLAG DefaultTurnFlag(float sin, float cos) {
 }
 
 /// Returns the direction from which a person is seen, for the concert code book. `dot`: cosine of the angle
-/// between the direction from the player to the seat, and the direction in which the seat faces.
+/// between the direction from the player to the seat, and the direction in which the seat faces. It's -1 if
+/// the person faces the player, and 1 if the player is behind them. `isLeft`: chooses between the directions
+/// on the left and on the right.
 TURNFLAG ConcertTurnFlag(float dot, bool isLeft) {
+    // Each direction covers 45 degrees.
     if (std::isnan(dot) || dot <= Cos202) return TURNFLAG::Up;
     if (dot >= Cos337) return TURNFLAG::Down;
     if (dot < Cos247) return isLeft ? TURNFLAG::LeftUp : TURNFLAG::RightUp;
@@ -76,18 +80,19 @@ TURNFLAG ConcertTurnFlag(float dot, bool isLeft) {
 }
 
 /// The first four actions of the default code book are steps in the four directions, and form a circle.
-/// Returns by how many places to move on in that circle for a person who is seen from `direction`. Each
-/// result includes a full circle, 4 places, so that the sum in getAction() isn't negative.
+/// Returns by how many places to move on in that circle for a person who is seen from `direction`.
 int32_t ActionShift(TURNFLAG direction) {
+    // Add a full circle to each result, so that the sum in getAction() isn't negative.
+    constexpr int32_t FullCircle = 4;
     switch (direction) {
         case TURNFLAG::TURNLEFT:
-            return 7;
+            return FullCircle + 3;
         case TURNFLAG::TURNRIGHT:
-            return 5;
+            return FullCircle + 1;
         case TURNFLAG::TURNAROUND:
-            return 6;
+            return FullCircle + 2;
         default:
-            return 4;
+            return FullCircle;
     }
 }
 
@@ -96,8 +101,8 @@ int32_t ActionShift(TURNFLAG direction) {
 std::array<int32_t, 4> ReadIndexLine(std::string_view line, size_t minCount) {
     std::array<int32_t, 4> numbers{};
     size_t count = 0;
-    ForEachPart(line, ',', [&](std::string_view cell) {
-        if (count < numbers.size()) numbers[count] = engine::ParseInteger<int32_t>(cell).value_or(0);
+    ForEachPart(line, ',', [&](std::string_view number) {
+        if (count < numbers.size()) numbers[count] = engine::ParseInteger<int32_t>(number).value_or(0);
         ++count;
     });
     if (count < minCount) throw std::out_of_range("the line \"" + std::string(line) + "\" is too short");
@@ -121,9 +126,9 @@ void CodeBook::SetDataFromString(const std::string& json) {
     codebookdata = std::move(data);
 }
 
+/// In spite of its name, also switches the other functions to the current kind of code book.
 CodeHeader CodeBook::getHeader() {
     const CodeBookData& data = codebookdata;
-    // This also switches getAction() and the other functions to the current data's kind of code book.
     bookID = data.bookID;
     if (bookID != bookIDConcert) return {};
     return {.rows = data.rows,
@@ -178,7 +183,9 @@ CodeBook::Sheet CodeBook::ReadSheet(const std::string& imgPath) {
 }
 
 const CodeBook::HashIdx* CodeBook::FindIndex(int32_t colIdx, int32_t rowIdx, const Index& index) const {
-    const int64_t picture = colIdx + int64_t{rowIdx} * codebookdata.cols * codebookdata.colsLarge;
+    // `index` has an entry for each picture of the full sheet, row by row.
+    const int64_t columns = int64_t{codebookdata.cols} * codebookdata.colsLarge;
+    const int64_t picture = colIdx + rowIdx * columns;
     if (picture < 0 || picture >= static_cast<int64_t>(index.size())) return nullptr;
 
     const HashIdx& cell = index[static_cast<size_t>(picture)];
@@ -199,26 +206,28 @@ TURNFLAG CodeBook::CacTurnFlag(float sin, float cos, float dot, const engine::Ve
     return TURNFLAG::Up;
 }
 
-/// Finds the column and the row of a person's picture in a block of the sprite sheet.
 void CodeBook::getAction(int32_t status, int32_t state, int32_t& column, int32_t& row,
                          TURNFLAG direction) const {
     if (bookID == bookIDConcert) {
-        // The sheet has a column for each state, and a row for each direction.
+        // Each block has a column for each state, and a row for each direction. `camerashift` is the TURNFLAG
+        // of row 0.
         column = state;
         row = static_cast<int32_t>(direction) - codebookdata.camerashift;
     } else if (bookID == bookIDDefault) {
         row = status;
         // The first four columns show steps in the four directions. Which of them fits depends on the
-        // direction from which the person is seen. The other columns fit all directions.
+        // direction from which the person is seen: ActionShift() moves on from one to another. The other
+        // columns fit all directions.
         constexpr int32_t Steps = 4;
         const bool dependsOnDirection = state < Steps;
         column = dependsOnDirection ? (status - state + ActionShift(direction)) % Steps : state;
     }
 }
 
-/// Returns how much of their way a walking person has covered in the current cycle, from 0 to 1, if the
-/// concert code book is in use.
+/// For the concert code book: returns how much of their way a walking person has covered in the current cycle
+/// of the animation, from 0 to 1. Returns 1 if the code book has no keyframes for the state.
 float CodeBook::ConcertProgress(int32_t frame, int32_t state, bool hasSeveralCycles) const {
+    // Walks of several cycles have their own keyframes.
     const auto& allFrames = hasSeveralCycles ? codebookdata.animatorPoint1 : codebookdata.animatorPoint0;
     const auto& allProgress = hasSeveralCycles ? codebookdata.progress1 : codebookdata.progress0;
 
@@ -240,8 +249,8 @@ float CodeBook::ConcertProgress(int32_t frame, int32_t state, bool hasSeveralCyc
     return Interpolate(frame, keys[1], keys[2], progress[1], progress[2]);
 }
 
-/// Returns how much of their way a walking person has covered, from 0 to 1.
-float CodeBook::PoseAnimator(int32_t frame, int32_t action, int32_t, int32_t repetitions,
+/// Doesn't pose anything, in spite of its name: only calculates how far a person has walked.
+float CodeBook::PoseAnimator(int32_t frame, int32_t action, int32_t /*cycleLength*/, int32_t repetitions,
                              int32_t finishedCycles) const {
     const bool hasStarted = frame >= 0;
     if (!hasStarted) return 0;
@@ -262,7 +271,7 @@ float CodeBook::PoseAnimator(int32_t frame, int32_t action, int32_t, int32_t rep
     return (static_cast<float>(finishedCycles) + progressInCycle) / static_cast<float>(repetitions + 1);
 }
 
-/// Returns the frame at which the walk cycle begins when it's repeated.
+/// Returns where the repeated part of a walk cycle begins.
 int32_t CodeBook::GetStackActionPtr(int32_t action) const {
     const auto& firstFrames = codebookdata.stackAtionPtr;
     const bool isKnownAction = action >= 0 && static_cast<size_t>(action) < firstFrames.size();
@@ -270,7 +279,7 @@ int32_t CodeBook::GetStackActionPtr(int32_t action) const {
     return firstFrames[static_cast<size_t>(action)];
 }
 
-void CodeBook::SetTargetPos(int32_t action, animatorStatus&, PositionInfo& pose) const {
+void CodeBook::SetTargetPos(int32_t action, animatorStatus& /*status*/, PositionInfo& pose) const {
     if (bookID != bookIDDefault) return;
     // The first four actions are steps in the four directions.
     constexpr float StepInMetres = 2;

@@ -103,9 +103,10 @@ public:
     /// from the player to the person's seat, and the seat's `dirToCenter`. `distance` has no effect.
     TURNFLAG CacTurnFlag(float sin, float cos, float dot, const engine::Vector3& cross,
                          float distance = 0) const;
-    /// Finds the picture of a person: sets `column` and `row` to its position in each block of the sprite
-    /// sheet. The column is also the person's action. `status`: their animatorStatus::status. `state`: their
-    /// HumanState. `direction`: the direction from which they are seen.
+    /// Finds the picture of a person in the sprite sheet, which has a block for each frame: sets `column` and
+    /// `row` to the picture's position in each block. The column is also the person's action. `status`: their
+    /// animatorStatus::status. `state`: their HumanState. `direction`: the direction from which they are
+    /// seen.
     void getAction(int32_t status, int32_t state, int32_t& column, int32_t& row, TURNFLAG direction) const;
 
     /// Returns how much of their way a walking person has covered, from 0 to 1. The walk cycle is played
@@ -113,15 +114,18 @@ public:
     /// the frame in the current cycle. `cycleLength` has no effect.
     float PoseAnimator(int32_t frame, int32_t action, int32_t cycleLength, int32_t repetitions,
                        int32_t finishedCycles) const;
-    /// Returns the frame at which the walk cycle begins when it's repeated.
+    /// Returns the frame at which the walk cycle begins when it's repeated. The frames before are only played
+    /// the first time.
     int32_t GetStackActionPtr(int32_t action) const;
     /// Sets the target of a step of two metres. `action` is its direction, from 0 to 3. Does nothing unless
-    /// the default code book is in use.
+    /// the default code book is in use. Only downloaded modules call this.
     void SetTargetPos(int32_t action, animatorStatus& status, PositionInfo& pose) const;
 
     /// Below this distance in metres, GetCosValueByViewDis() turns an angle towards 270 degrees: the shorter
     /// the distance, the more. Set by RenderQuadsManager::UpdateViewDis().
     float viewDistance = 20;
+    /// Returns the cosine of an angle, which is turned first if `distance` is below `viewDistance`. Only
+    /// downloaded modules call this.
     float GetCosValueByViewDis(float degrees, float distance) const;
 
 private:

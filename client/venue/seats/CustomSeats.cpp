@@ -8,8 +8,8 @@ using engine::Vector3;
 
 namespace {
 
-/// Distance that people walk in one cycle of the animation, in metres.
-constexpr float WalkCycle = 1.8f;
+/// Distance that people walk in one cycle of the animation.
+constexpr float MetresPerWalkCycle = 1.8f;
 
 /// A row of seats on a circle around the venue's vertical axis.
 struct SeatRing {
@@ -26,8 +26,9 @@ int CountRings(float innerRadius, float outerRadius, float distance) {
     return rings;
 }
 
-/// Appends a seat that faces the venue's vertical axis. Callers can change where its people come from and
-/// where they leave to: both are the seat's own position at first.
+/// Appends a seat that faces the venue's vertical axis. `i` and `j`: its column and row in the region or, in
+/// fans and rings, its row and column. The way to and from the seat has no length, unless the caller
+/// changes `posEn` or `posEx`.
 stSeat& AddSeat(std::vector<stSeat>& seats, int region, int i, int j, const Vector3& position) {
     stSeat seat;
     seat.id = static_cast<int32_t>(seats.size());
@@ -51,11 +52,11 @@ struct RingLayout {
 /// Appends the seats of a ring. Its sectors belong to the regions from `firstRegion` on.
 void AddRingSeats(std::vector<stSeat>& seats, const SeatRing& ring, int row, int firstRegion,
                   const RingLayout& layout) {
-    const int count = static_cast<int>(layout.sectorWidth * static_cast<float>(layout.sectors) * ring.radius /
-                                       layout.seatSize);
+    const int seatCount = static_cast<int>(layout.sectorWidth * static_cast<float>(layout.sectors) *
+                                           ring.radius / layout.seatSize);
     // Go around the ring, from seat to seat. Leave out the aisles.
     float angle = 0;
-    for (int k = 0; k < count; ++k) {
+    for (int column = 0; column < seatCount; ++column) {
         angle += layout.seatSize / ring.radius;
         int sector = static_cast<int>(angle / layout.sectorAndAisleWidth);
         float sectorBegin = layout.sectorAndAisleWidth * static_cast<float>(sector);
@@ -68,36 +69,38 @@ void AddRingSeats(std::vector<stSeat>& seats, const SeatRing& ring, int row, int
             angle = sectorBegin;
         }
 
-        stSeat& seat = AddSeat(seats, firstRegion + sector, row, k, ring.At(angle));
+        stSeat& seat = AddSeat(seats, firstRegion + sector, row, column, ring.At(angle));
         // People come by the aisle at one end of the sector, and leave by the aisle at the other end.
         seat.posEn = ring.At(sectorBegin);
         seat.posEx = ring.At(sectorBegin + layout.sectorWidth);
-        seat.ncycleEn = static_cast<int32_t>(Distance(seat.pos, seat.posEn) / WalkCycle);
-        seat.ncycleEx = static_cast<int32_t>(Distance(seat.pos, seat.posEx) / WalkCycle);
+        // On longer ways, the walk cycle is repeated.
+        seat.ncycleEn = static_cast<int32_t>(Distance(seat.pos, seat.posEn) / MetresPerWalkCycle);
+        seat.ncycleEx = static_cast<int32_t>(Distance(seat.pos, seat.posEx) / MetresPerWalkCycle);
     }
 }
 
 }  // namespace
 
 Vector3 CustomSeats::mapSeatToCurveSpace(float x, float y) {
+    // In the flat layout, 500 units to the side are 15 degrees around the stage. 300 units to the back are
+    // 24.4 m in that direction, and 8.9 m upwards.
     constexpr float FrontRadius = 166.568f;
     const float angle = x * 0.2617994f / 500;
     const float radius = y * 24.432f / 300 + FrontRadius;
     return {radius * std::sin(angle), radius * std::cos(angle) - FrontRadius, y * 8.8925f / 300};
 }
 
-/// Returns the seats of identical blocks in a hall that is curved around its stage.
 std::vector<stSeat> CustomSeats::generateSeatsNewConference(int blocks, int rows, int columns,
                                                             float seatSpacing) {
     std::vector<stSeat> seats;
     seats.reserve(static_cast<size_t>(std::max(blocks * rows * columns, 0)));
     for (int block = 0; block < blocks; ++block) {
         for (int row = 0; row < rows; ++row) {
-            // Each row is shifted sideways by a different distance.
+            // Shift each row sideways by a different distance, up to 200 units of the flat layout.
             const float shift = 200 * std::sin(10.1f * static_cast<float>(row));
             const float y = (static_cast<float>(row) + 0.5f) * seatSpacing - HalfBlockWidth;
             for (int column = 0; column < columns; ++column) {
-                // 151 - 450 is -HalfBlockWidth, too: it puts the block's middle at the origin.
+                // Like HalfBlockWidth above, 151 - 450 = -299 puts the block's middle at the origin.
                 const float x = (static_cast<float>(column) + 0.5f) * seatSpacing + 151 - 450 + shift;
                 AddSeat(seats, block, column, row, mapSeatToCurveSpace(x, y));
             }
@@ -106,11 +109,10 @@ std::vector<stSeat> CustomSeats::generateSeatsNewConference(int blocks, int rows
     return seats;
 }
 
-/// Returns the seats of identical blocks in the shape of a fan.
 std::vector<stSeat> CustomSeats::generateSeatsNewVask(int blocks, int rows, int columns, float firstAngle,
                                                       float lastAngle, float frontRadius, float backRadius,
                                                       float frontHeight, float backHeight) {
-    const float start = firstAngle * DegreesToRadians;
+    const float startAngle = firstAngle * DegreesToRadians;
     const float anglePerColumn = (lastAngle - firstAngle) * DegreesToRadians / static_cast<float>(columns);
     const float radiusPerRow = (backRadius - frontRadius) / static_cast<float>(rows);
     const float heightPerRow = (backHeight - frontHeight) / static_cast<float>(rows);
@@ -119,9 +121,11 @@ std::vector<stSeat> CustomSeats::generateSeatsNewVask(int blocks, int rows, int 
     std::vector<stSeat> seats;
     for (int block = 0; block < blocks; ++block) {
         for (int column = 0; column < columns; ++column) {
-            const float angle = start + anglePerColumn * static_cast<float>(column);
+            const float angle = startAngle + anglePerColumn * static_cast<float>(column);
             for (int row = 0; row < rows; ++row) {
                 const float radius = frontRadius + radiusPerRow * static_cast<float>(row);
+                // Put the middle of the block at the origin. This assumes that the middle is at angle 0, on
+                // the x axis.
                 const Vector3 position{std::cos(angle) * radius - middleRadius,
                                        heightPerRow * static_cast<float>(row) + frontHeight - middleHeight,
                                        std::sin(angle) * radius};
@@ -132,8 +136,6 @@ std::vector<stSeat> CustomSeats::generateSeatsNewVask(int blocks, int rows, int 
     return seats;
 }
 
-/// Returns rings of seats with aisles. Several rings behind each other form a band, and each sector of a band
-/// is a region.
 std::vector<stSeat> CustomSeats::generateCircleSeats(const std::vector<float>& radii, float ringDistance,
                                                      float seatSize, const std::vector<float>& heights,
                                                      float sectorAngle, float aisleAngle, int& regionCount) {
@@ -164,7 +166,6 @@ std::vector<stSeat> CustomSeats::generateCircleSeats(const std::vector<float>& r
     return seats;
 }
 
-/// Returns rings of seats without aisles. A region consists of all seats between two angles, on all rings.
 std::vector<stSeat> CustomSeats::generateCircleSeats(float innerRadius, float outerRadius, float ringDistance,
                                                      float seatSize, float innerHeight, float outerHeight,
                                                      float regionAngle) {
@@ -178,15 +179,16 @@ std::vector<stSeat> CustomSeats::generateCircleSeats(float innerRadius, float ou
         const float height =
             innerHeight + static_cast<float>(row) * (outerHeight - innerHeight) / static_cast<float>(rings);
         const SeatRing ring{.radius = radius, .height = height};
-        const int count = static_cast<int>(2 * static_cast<float>(M_PI) * radius / seatSize);
+        const int seatCount = static_cast<int>(2 * static_cast<float>(M_PI) * radius / seatSize);
         float angle = 0;
-        for (int k = 0; k < count; ++k) {
+        for (int column = 0; column < seatCount; ++column) {
             angle += seatSize / radius;
             const int region = static_cast<int>(angle / regionWidth);
-            stSeat& seat = AddSeat(seats, region, row, k, ring.At(angle));
-            // People come from one side of their seat and leave to the other one, after one walk cycle.
-            seat.posEn = ring.At(angle - WalkCycle / radius);
-            seat.posEx = ring.At(angle + WalkCycle / radius);
+            stSeat& seat = AddSeat(seats, region, row, column, ring.At(angle));
+            // People walk along the ring for one walk cycle: they come from one side of their seat, and leave
+            // to the other.
+            seat.posEn = ring.At(angle - MetresPerWalkCycle / radius);
+            seat.posEx = ring.At(angle + MetresPerWalkCycle / radius);
             // In this layout, seats face the origin itself, not only the vertical axis as AddSeat() lets
             // them.
             seat.dirToCenter = (-seat.pos).Normalised();

@@ -13,12 +13,12 @@ struct CustomSeats {
 
     /// Maps a position from a flat layout (x across, y from front to back) to a hall that is curved around
     /// its stage and rises towards the back. In the result, x points to the side, y to the back and z
-    /// upwards.
+    /// upwards, unlike in scenes, where y points upwards.
     static engine::Vector3 mapSeatToCurveSpace(float x, float y);
 
-    /// Returns the seats of a hall with identical blocks. `seatSpacing` is the distance between two seats in
-    /// the flat layout. Positions are relative to the block, so callers must move each block to its position
-    /// in the hall.
+    /// Returns the seats of identical blocks in a hall that is curved around its stage. `seatSpacing` is the
+    /// distance between two seats in the flat layout. Positions are relative to the block, so callers must
+    /// move each block to its position in the hall.
     static std::vector<stSeat> generateSeatsNewConference(int blocks, int rows, int columns,
                                                           float seatSpacing);
 
@@ -33,7 +33,8 @@ struct CustomSeats {
     /// their sector and leave by the aisle at the other end.
     ///
     /// The rings form one or more bands. `radii` and `heights` contain the radius and the height at which
-    /// each band begins and ends. Each sector of each band is a region; `regionCount` is set to their number.
+    /// each band begins and ends. Each sector of each band is a region; `regionCount` is set to their number,
+    /// or to 1 if there are no seats.
     static std::vector<stSeat> generateCircleSeats(const std::vector<float>& radii, float ringDistance,
                                                    float seatSize, const std::vector<float>& heights,
                                                    float sectorAngle, float aisleAngle, int& regionCount);

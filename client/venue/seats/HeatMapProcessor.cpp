@@ -55,24 +55,26 @@ void HeatMapProcessor::receiveHeatmap(const std::vector<int32_t>& headCounts, in
         }
     }
 
-    const bool hasEarlierHeatMap = startStatus > 0;
+    const bool hasEarlierHeatMap = startStatus > NoHeatMap;
     if (hasEarlierHeatMap) {
+        // The caller has stored the earlier heat map in `heatmap0` with cycleHeatmap().
         MakeFlows();
     } else {
-        // Everybody is new.
+        // Everybody is new. updateActions() then places them on the floor.
         for (int32_t cell = 0; cell < width * width; ++cell)
             Flow(cell, Newcomer) = heatmap1[static_cast<size_t>(cell)];
-        startStatus = 1;
+        startStatus = HeatMapArrived;
     }
 }
 
 /// Finds out how people get from the previous heat map to the current one, and adds these moves to `flows`.
 void HeatMapProcessor::MakeFlows() {
     // If there are more people than before, let newcomers fill the cells that have become fuller. `counts`
-    // are the people without these newcomers.
+    // are the people in each cell without these newcomers.
     std::vector<int32_t> counts = heatmap1;
     int32_t arrivals = std::accumulate(heatmap1.begin(), heatmap1.end(), 0) -
                        std::accumulate(heatmap0.begin(), heatmap0.end(), 0);
+    // Each round uses up newcomers: while some are left, at least one cell has more people than before.
     while (arrivals >= 1) {
         for (int32_t cell = 0; cell < width * width; ++cell) {
             const auto c = static_cast<size_t>(cell);
@@ -88,7 +90,8 @@ void HeatMapProcessor::MakeFlows() {
 }
 
 /// Compares `counts` with the previous heat map, cell by cell. Sends surplus people to the next cells on the
-/// right and below, and takes missing people from there. Adds these moves to `flows`.
+/// right and below, and takes missing people from there. Adds these moves to `flows`, and updates the
+/// `counts` of the next cells, which are compared later.
 void HeatMapProcessor::Balance(std::vector<int32_t>& counts) {
     for (int32_t cell = 0; cell < width * width; ++cell) {
         const int32_t difference = counts[static_cast<size_t>(cell)] - heatmap0[static_cast<size_t>(cell)];
@@ -98,7 +101,8 @@ void HeatMapProcessor::Balance(std::vector<int32_t>& counts) {
         if (difference == 0 || !hasNextCells) continue;
 
         // Half of the people move between this cell and the one below, the others between this cell and the
-        // one on the right. At the edges, there is only one of these cells.
+        // one on the right. At the edges, there is only one of these cells. If people are missing here, both
+        // numbers are negative, so the other cells lose people.
         int32_t below = difference / 2;
         if (isInLastColumn) below = difference;
         if (isInLastRow) below = 0;
@@ -118,14 +122,13 @@ void HeatMapProcessor::Balance(std::vector<int32_t>& counts) {
     }
 }
 
-/// Places the people of the first heat map at random positions in their cells. Later calls do nothing.
 void HeatMapProcessor::updateActions(std::vector<int32_t>& actions, std::vector<animatorStatus>& status,
-                                     std::vector<PositionInfo>& poses, int) {
-    const bool mustPlacePeople = inited && startStatus == 1;
+                                     std::vector<PositionInfo>& poses, int /*groupid*/) {
+    const bool mustPlacePeople = inited && startStatus == HeatMapArrived;
     if (!mustPlacePeople) return;
-    startStatus = 2;
+    startStatus = PeoplePlaced;
 
-    // Returns a random coordinate within a row or column of cells.
+    // Returns a random coordinate in metres within a row or column of cells.
     const auto randomWithin = [this](int32_t rowOrColumn) {
         return engine::Random::Range(gridsize * static_cast<float>(rowOrColumn),
                                      gridsize * static_cast<float>(rowOrColumn + 1));
@@ -144,20 +147,20 @@ void HeatMapProcessor::updateActions(std::vector<int32_t>& actions, std::vector<
     }
 }
 
-void HeatMapProcessor::updateAction(int32_t& action, bool&, const PositionInfo& pose, int) {
-    const bool arePeoplePlaced = startStatus > 1;
+void HeatMapProcessor::updateAction(int32_t& action, bool& /*active*/, const PositionInfo& pose,
+                                    int /*groupid*/) {
+    const bool arePeoplePlaced = startStatus >= PeoplePlaced;
     if (inited && arePeoplePlaced) getAction(action, pose);
 }
 
-/// Sets `action` to what the person at `pose` does next.
 void HeatMapProcessor::getAction(int32_t& action, const PositionInfo& pose) {
     const int column = static_cast<int>(pose.currPos.x / gridsize);
     const int row = static_cast<int>(pose.currPos.z / gridsize);
     const bool isOnFloor = column >= 0 && row >= 0 && column < width && row < width;
     if (!inited || !isOnFloor) return;
 
-    // `flows` has the number of people in this cell who still have to perform each action. Let this person be
-    // one of them.
+    // `flows` has the number of people in this cell who still have to perform each Action. Let this person
+    // perform the first one that isn't done.
     for (int32_t kind = FromBelow; kind < Actions; ++kind) {
         int32_t& count = Flow(column + width * row, static_cast<Action>(kind));
         if (count <= 0) continue;
@@ -177,7 +180,6 @@ void HeatMapProcessor::getActionsIdle(std::vector<int32_t>& actionlist) {
     std::fill(actionlist.begin(), actionlist.end(), Idle);
 }
 
-/// For development: places everybody at random on a floor of 100 by 100 metres, where they stay.
 void HeatMapProcessor::TestAction(std::vector<int32_t>& actions, std::vector<PositionInfo>& poses) {
     getActionsIdle(actions);
     for (PositionInfo& pose : poses) {
@@ -188,7 +190,6 @@ void HeatMapProcessor::TestAction(std::vector<int32_t>& actions, std::vector<Pos
 }
 
 void HeatMapProcessor::InitTest() {
-    // Test data, which no other function uses: a floor of 10 by 10 cells, to each of which two people come.
     N_test = 10;
     flows0_test.assign(static_cast<size_t>(N_test * N_test * Actions), 0);
     for (size_t cell = 0; cell < flows0_test.size() / Actions; ++cell)
@@ -199,15 +200,15 @@ void HeatMapProcessor::InitTest() {
 
 void HeatMapProcessor::PrintFlow(const std::string& filename) const {
     std::string text;
-    const auto side = static_cast<size_t>(width);
+    const auto rowLength = static_cast<size_t>(width);
     for (const auto* map : {&heatmap0, &heatmap1}) {
-        for (size_t row = 0; row * side < map->size(); ++row)
-            text += CountsLine(std::span(*map).subspan(row * side, side));
+        for (size_t row = 0; row * rowLength < map->size(); ++row)
+            text += CountsLine(std::span(*map).subspan(row * rowLength, rowLength));
         text += "\n\n\n";
     }
     for (size_t i = 0; i < flows.size(); ++i) {
         text += engine::ToText(flows[i]) + ",";
-        const bool isEndOfRow = (i + 1) % (side * Actions) == 0;
+        const bool isEndOfRow = (i + 1) % (rowLength * Actions) == 0;
         if (isEndOfRow) text += "\n";
     }
     engine::files::Write(filename, text);

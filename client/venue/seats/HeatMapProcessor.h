@@ -18,6 +18,8 @@ namespace HeatMapProcessor {
 class HeatMapProcessor {
 public:
     enum Action { FromBelow = 0, FromLeft, FromAbove, FromRight, Newcomer, Idle, Actions };
+    /// `HeatMapArrived` lasts until updateActions() has placed the people of the first heat map on the floor.
+    enum StartStatus { NoHeatMap = 0, HeatMapArrived = 1, PeoplePlaced = 2 };
 
     static HeatMapProcessor& instance();
 
@@ -30,22 +32,23 @@ public:
     std::vector<int32_t> heatmap0, heatmap1;
     /// For each cell and each Action, the number of people who still have to perform that Action.
     std::vector<int32_t> flows;
-    /// State of the first heat map: 0 until it has arrived, then 1 until updateActions() has placed its
-    /// people on the floor, then 2.
-    int32_t startStatus = 0;
+    /// What has happened to the first heat map: a StartStatus.
+    int32_t startStatus = NoHeatMap;
     float xcamera = 0, ycamera = 0;
 
+    /// Sets up the floor: nobody is there, and nobody has to move. Later calls do nothing.
     void init();
     void SetCameraPose(float x, float y);
     /// Sets the head counts of the cells around the camera's cell, row by row. Ignores cells outside the
-    /// floor.
+    /// floor. Finds out who has to walk where, so that the floor gets these counts.
     void receiveHeatmap(const std::vector<int32_t>& headCounts, int columns, int rows);
     /// Makes the current heat map the previous one. Call this before the next heat map arrives.
     void cycleHeatmap() { heatmap0 = heatmap1; }
 
-    /// Places the people of the first heat map in their cells. Later calls do nothing.
+    /// Places the people of the first heat map at random positions in their cells. Later calls do nothing.
     void updateActions(std::vector<int32_t>& actions, std::vector<animatorStatus>& status,
                        std::vector<PositionInfo>& poses, int groupid);
+    /// Calls getAction(), but only after updateActions() has placed the people of the first heat map.
     void updateAction(int32_t& action, bool& active, const PositionInfo& pose, int groupid);
     /// Sets `action` to what the person at `pose` does next. Chooses an Action whose count in `flows` isn't 0
     /// for the person's cell, the square of the floor where they stand, and reduces that count by 1. If all
@@ -54,9 +57,12 @@ public:
     void getActions(std::vector<int32_t>& actionlist, const std::vector<PositionInfo>& poslist);
     void getActionsIdle(std::vector<int32_t>& actionlist);
 
-    /// For development: places everybody at random on the floor, where they stay.
+    /// For development: places everybody at random on a floor of 100 by 100 metres, where they stay.
     void TestAction(std::vector<int32_t>& actions, std::vector<PositionInfo>& poses);
+    /// For development: creates a floor of 10 by 10 cells, to each of which two people come. Nothing in the
+    /// client reads it.
     void InitTest();
+    /// For debugging: writes both heat maps and `flows` to a file.
     void PrintFlow(const std::string& filename) const;
 
 private:

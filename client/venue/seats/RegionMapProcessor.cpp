@@ -13,7 +13,7 @@ namespace RegionMapProcessor {
 
 namespace {
 
-/// Frames at which the animation cycles of coming and leaving people end.
+/// Frames at which the walk cycles of coming and leaving people end.
 constexpr int LastEnterFrame = 29, LastGoOutFrame = 63;
 
 /// Lets a person walk from one point to another. `lastFrame`: the frame at which each animation cycle ends.
@@ -23,12 +23,13 @@ void StartWalk(animatorStatus& status, PositionInfo& pose, const engine::Vector3
     pose.currPos = pose.realtimePos = from;
     pose.targetPos = to;
     status.targetptr = lastFrame;
+    // `stack` is the total number of repetitions, `stacki` how many are left.
     status.stack = status.stacki = repetitions;
 }
 
 }  // namespace
 
-void RegionMapProcessor::init(const std::string&) {
+void RegionMapProcessor::init(const std::string& /*seatList*/) {
     constexpr int Regions = 48, Rows = 46, Columns = 46;
     constexpr float SeatSpacing = 13;
     if (!inited) SetSeats(CustomSeats::generateSeatsNewConference(Regions, Rows, Columns, SeatSpacing));
@@ -49,7 +50,7 @@ std::vector<stSeat> RegionMapProcessor::generateCircleSeats(float innerRadius, f
                                                             float ringDistance, float seatSize,
                                                             float innerHeight, float outerHeight,
                                                             float regionAngle) {
-    // Limit the number of regions, or it wouldn't fit into an integer if the angle is tiny.
+    // Limit the number of regions: with a tiny angle, it would be too large for an integer.
     const int32_t regions = regionAngle > 0 ? static_cast<int32_t>(std::min(360 / regionAngle, 1e6f)) : 0;
     SetSeats(CustomSeats::generateCircleSeats(innerRadius, outerRadius, ringDistance, seatSize, innerHeight,
                                               outerHeight, regionAngle),
@@ -72,6 +73,7 @@ void RegionMapProcessor::SetSeats(std::vector<stSeat> list, int32_t regions) {
     inited = true;
 }
 
+/// Numbers all seats, which must be sorted by region, and finds the range of each region.
 void RegionMapProcessor::NumberSeats() {
     m_ranges.assign(static_cast<size_t>(length), {});
     for (int32_t i = 0; i < static_cast<int32_t>(seats.size()); ++i) {
@@ -85,6 +87,7 @@ void RegionMapProcessor::NumberSeats() {
     }
 }
 
+/// Shuffles the order in which people get the seats of each region, so that they are spread over the region.
 void RegionMapProcessor::ShuffleSeats() {
     m_shuffledSeats.resize(seats.size());
     std::iota(m_shuffledSeats.begin(), m_shuffledSeats.end(), 0);
@@ -94,7 +97,9 @@ void RegionMapProcessor::ShuffleSeats() {
                 .subspan(static_cast<size_t>(range.begin), static_cast<size_t>(range.end - range.begin)));
 }
 
+/// Sets the head counts and tokens of all regions to 0, as if receiveHeatmap() had never been called.
 void RegionMapProcessor::ResetHeatMap() {
+    // `length` is the number of regions.
     heatmap0.assign(static_cast<size_t>(length), 0);
     heatmap1 = heatmap0;
     m_tokens.assign(static_cast<size_t>(FlowKinds * m_timeGroups * length), 0);
@@ -118,20 +123,24 @@ std::span<const stSeat> RegionMapProcessor::GetSeats(int groupid) const {
                                     static_cast<size_t>(region->end - region->begin));
 }
 
-int32_t& RegionMapProcessor::Tokens(int32_t region, Flow kind, int32_t group) {
-    return m_tokens[static_cast<size_t>((FlowKinds * region + kind) * m_timeGroups + group)];
+int32_t& RegionMapProcessor::Tokens(int32_t region, Flow kind, int32_t timeGroup) {
+    return m_tokens[static_cast<size_t>((FlowKinds * region + kind) * m_timeGroups + timeGroup)];
 }
 
+/// Distributes `count` tokens evenly among the time groups of a region. Each token lets one person clap, come
+/// or leave.
 void RegionMapProcessor::SetTokens(int32_t region, Flow kind, int32_t count) {
-    for (int32_t group = 0; group < m_timeGroups; ++group) {
+    for (int32_t timeGroup = 0; timeGroup < m_timeGroups; ++timeGroup) {
         // The first groups share the remainder.
-        const bool getsOneMore = group < count % m_timeGroups;
-        Tokens(region, kind, group) = count / m_timeGroups + (getsOneMore ? 1 : 0);
+        const bool getsOneMore = timeGroup < count % m_timeGroups;
+        Tokens(region, kind, timeGroup) = count / m_timeGroups + (getsOneMore ? 1 : 0);
     }
 }
 
-bool RegionMapProcessor::TakeToken(int32_t region, Flow kind, int32_t group) {
-    int32_t& tokens = Tokens(region, kind, group);
+/// Uses up a token, which lets one person of a region's time group clap, come or leave. Returns false if
+/// there is none left.
+bool RegionMapProcessor::TakeToken(int32_t region, Flow kind, int32_t timeGroup) {
+    int32_t& tokens = Tokens(region, kind, timeGroup);
     if (tokens <= 0) return false;
     --tokens;
     return true;
@@ -156,8 +165,8 @@ void RegionMapProcessor::receiveHeatmap(std::span<const int32_t> headCounts,
         // Limit the head count, since a heat map may ask for more people than there are seats, or for fewer
         // than 0.
         const int32_t seatCount = m_ranges[r].end - m_ranges[r].begin;
-        const int32_t change = std::clamp(headCounts[r], 0, seatCount) - heatmap0[r];
-        SetTokens(region, change >= 0 ? Coming : Leaving, std::abs(change));
+        const int32_t missingPeople = std::clamp(headCounts[r], 0, seatCount) - heatmap0[r];
+        SetTokens(region, missingPeople >= 0 ? Coming : Leaving, std::abs(missingPeople));
         SetTokens(region, Applause, std::max(clapping[r], 0));
     }
 }
@@ -172,12 +181,12 @@ void RegionMapProcessor::updateAction(animatorStatus& status, PositionInfo& pose
 
     stSeat& seat = seats[static_cast<size_t>(status.seatId)];
     // A person's time group can be any number, also a negative one. Map it to a group that gets tokens.
-    const int32_t group = (status.timegroup % m_timeGroups + m_timeGroups) % m_timeGroups;
+    const int32_t timeGroup = (status.timegroup % m_timeGroups + m_timeGroups) % m_timeGroups;
 
     // receiveHeatmap() has made a token for each person who is to come, leave or clap. Who gets one does so.
     const bool isAway = status.curState == HumanState::Empty || status.curState == HumanState::GoOut;
-    const bool comes = isAway && TakeToken(seat.rid, Coming, group);
-    const bool leaves = !isAway && TakeToken(seat.rid, Leaving, group);
+    const bool comes = isAway && TakeToken(seat.rid, Coming, timeGroup);
+    const bool leaves = !isAway && TakeToken(seat.rid, Leaving, timeGroup);
     if (comes) seat.occupied = true;
     if (leaves) seat.occupied = false;
 
@@ -189,11 +198,12 @@ void RegionMapProcessor::updateAction(animatorStatus& status, PositionInfo& pose
     } else if (comes && !isFirstUpdate) {
         status.curState = HumanState::Enter;
         StartWalk(status, pose, seat.posEn, seat.pos, LastEnterFrame, seat.ncycleEn);
+        // After the last walk cycle, also play the frames behind `LastEnterFrame`.
         status.playtoend = true;
     } else {
         // The person stays on the seat. In the first update, people who come also sit at once.
         pose.currPos = pose.realtimePos = pose.targetPos = seat.pos;
-        const bool claps = TakeToken(seat.rid, Applause, group);
+        const bool claps = TakeToken(seat.rid, Applause, timeGroup);
         status.curState = claps ? HumanState::Applaud : HumanState::Sitting;
     }
 }
@@ -204,6 +214,8 @@ void RegionMapProcessor::PrintFlow(const std::string& filename) const {
     std::string text = CountsLine(heatmap0) + "\n\n" + CountsLine(heatmap1) + "\n\n\n";
     for (int32_t region = 0; region < length; ++region) {
         for (int32_t kind = 0; kind < FlowKinds; ++kind) {
+            // Each person who still has to act has a token. All tokens are in the first time group, since
+            // `m_timeGroups` is always 1.
             const auto firstGroup = static_cast<size_t>((FlowKinds * region + kind) * m_timeGroups);
             text += engine::ToText(m_tokens[firstGroup]) + ",";
         }

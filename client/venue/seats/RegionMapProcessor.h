@@ -58,13 +58,14 @@ public:
     /// Returns the seat at index `idx` in the shuffled list of a region's seats, or null if there is no such
     /// seat.
     const stSeat* GetASeat(int groupid, int idx) const;
+    /// Returns the seats of the region `groupid`; empty if there is no such region.
     std::span<const stSeat> GetSeats(int groupid) const;
     /// Returns the indices of all seats, shuffled within each region.
     const std::vector<int32_t>& ShuffledSeats() const { return m_shuffledSeats; }
 
     /// Sets how many people should be in each region (`headCounts`), and how many of them should clap
-    /// (`clapping`). Discards what is left to do from the previous heat map. If a list is too short, logs an
-    /// error and changes nothing.
+    /// (`clapping`). Discards what is left to do from the previous heat map. updateAction() then lets people
+    /// come, leave and clap. If a list is too short, logs an error and changes nothing.
     void receiveHeatmap(std::span<const int32_t> headCounts, std::span<const int32_t> clapping);
     /// Returns whether receiveHeatmap() has been called since the seats were set. Before that, it isn't known
     /// how many people should be there.
@@ -86,18 +87,12 @@ private:
     };
 
     /// Returns how many tokens of this kind are left for a time group of a region.
-    int32_t& Tokens(int32_t region, Flow kind, int32_t group);
-    /// Distributes `count` tokens evenly among the time groups of a region.
+    int32_t& Tokens(int32_t region, Flow kind, int32_t timeGroup);
     void SetTokens(int32_t region, Flow kind, int32_t count);
-    /// Uses up a token, which lets one person of the region's time group `group` clap, come or leave. Returns
-    /// false if there is none left.
-    bool TakeToken(int32_t region, Flow kind, int32_t group);
+    bool TakeToken(int32_t region, Flow kind, int32_t timeGroup);
     const Range* FindRegion(int groupid) const;
-    /// Numbers all seats, which must be sorted by region, and finds the range of each region.
     void NumberSeats();
-    /// Shuffles the seats of each region, so that people who take them in this order are spread over it.
     void ShuffleSeats();
-    /// Discards the last heat map, as if receiveHeatmap() had never been called.
     void ResetHeatMap();
 
     /// Number of time groups. People of different groups act at different times, and each group gets its

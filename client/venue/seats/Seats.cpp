@@ -17,8 +17,10 @@ stSeats stSeats::CreateFromJSON(std::string_view jsonString) {
     return engine::FromJson<stSeats>(engine::JsonData::Parse(jsonString));
 }
 
+/// Returns the seats as JSON, in the format of the files of venues.
 std::string stSeats::toJson() const {
     engine::JsonData json = engine::ToJson(*this);
+    // Replace the points: ToJson() writes them as arrays, but the files have objects.
     for (size_t i = 0; i < seats.size(); ++i) {
         engine::JsonData& seat = json["seats"][i];
         seat["pos"] = PointToJson(seats[i].pos);

@@ -92,12 +92,15 @@ struct animatorStatus {
 };
 
 struct PositionInfo {
+    /// Only for RenderParticles. `initi`, `initj`: column and row of the person's seat in its block.
+    /// `initPos`: where the person is drawn, in the axes of CrowdMesh::Place().
     int32_t initi = 0, initj = 0;
     engine::Vector3 initPos;
     /// Positions of the current move. `currPos`: where it starts, despite the name. `realtimePos`: where the
     /// person is now. `targetPos`: where it ends.
     engine::Vector3 currPos, realtimePos, targetPos;
     float initRadius = 0;
+    /// Random factor of the person's size, from 0 to 1, so that people look different.
     float sizeScaleParameter = 0;
     /// Only for RenderParticles. `f1`: scale of the person. `f2`: how strongly the person grows and shrinks.
     float f1 = 0, f2 = 0;

@@ -24,6 +24,7 @@ const ECS_GPUAniamtionClip_Data* ECS_GPUAnimator::Clip() const {
 
 int32_t ECS_GPUAnimator::FindAnimationInfo(int32_t hash) const {
     if (!animationData) return -1;
+    // The clips are sorted by their hashes.
     const auto& clips = animationData->clips;
     const auto clip = std::ranges::lower_bound(clips, hash, {}, &ECS_GPUAniamtionClip_Data::clipNameHash);
     const bool exists = clip != clips.end() && clip->clipNameHash == hash;
@@ -39,7 +40,8 @@ bool ECS_GPUAnimator::Play(int32_t index) {
     if (index == m_CurrentClipIndex && IsPlaying()) return true;
     if (index < 0 || static_cast<size_t>(index) >= animationData->clips.size()) return false;
 
-    // Keep m_CurrentFrameIndex: the clip begins at the frame number that the previous one had reached.
+    // Keep m_CurrentFrameIndex, so that a paused clip goes on where it was. Another clip therefore doesn't
+    // begin at its start, but at the frame number that the previous one had reached.
     status = Animation_Status::Playing;
     m_CurrentClipIndex = index;
     m_CurrentStartFrame = Clip()->startFrame;
@@ -59,6 +61,7 @@ int32_t ECS_GPUAnimator::ShownFrame() const {
     return m_CurrentStartFrame + std::clamp(m_CurrentFrameIndex, 0, lastFrame);
 }
 
+/// Goes on to the clip's next frame if the current one is over.
 void ECS_GPUAnimator::OnFrame() {
     const double now = engine::Application::Get().clock.RealTime();
     const auto* clip = Clip();
@@ -77,6 +80,7 @@ void ECS_GPUAnimator::OnFrame() {
     const bool hasEnded = m_CurrentFrameIndex >= clip->totalFrame;
     if (!hasEnded) return;
     if (clip->wrapMode == GPUWrapMode::Once) {
+        // Stay one past the last frame. ShownFrame() still returns the last one.
         status = Animation_Status::Stop;
         m_CurrentFrameIndex = clip->totalFrame;
     } else {

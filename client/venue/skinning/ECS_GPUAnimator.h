@@ -17,7 +17,8 @@ public:
     engine::Event<engine::Asset<engine::Texture>> onAnimatorTextureChange;
     engine::Event<> boneScaleIndexChange;
 
-    /// Registers this animator and plays the clip "idle". Later calls do nothing.
+    /// Registers this animator, so that GetCurrentAnimatorTexture() finds its animations, and plays the clip
+    /// "idle". Later calls do nothing.
     void Init();
 
     /// Plays a clip, beginning at the frame number that the previous clip had reached. Does nothing if the
@@ -33,7 +34,8 @@ public:
     /// Returns the number of the current frame, counted across all clips of `animationData`. When a clip has
     /// ended, this is one past the clip's last frame.
     int32_t FrameIndex() const { return m_CurrentStartFrame + m_CurrentFrameIndex; }
-    /// Returns the frame to draw: the same as FrameIndex(), but never past the end of the clip.
+    /// Returns the number of the frame to draw, counted across all clips: the same as FrameIndex(), but never
+    /// past the end of the clip.
     int32_t ShownFrame() const;
     /// Returns the figure's row in the texture with bone scales. Row 0 leaves the bones unchanged.
     int32_t BoneScale() const { return std::max(m_CurrentBoneScaleIndex, 0); }

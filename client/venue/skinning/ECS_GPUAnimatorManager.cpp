@@ -25,6 +25,7 @@ engine::Asset<Texture> MakeDataTexture(int32_t size, const char* name) {
 
 }  // namespace
 
+/// Creates the scale texture. Each row contains the scales of one figure's bones.
 void ECS_GPUAnimatorManager::Init() {
     if (scaleTexture) return;
     scaleTexture = MakeDataTexture(MAX_BONE_SCALE, "GPUSkinningScaleTexture");
@@ -72,9 +73,10 @@ engine::Asset<Texture> ECS_GPUAnimatorManager::CreateTexture2D(int32_t size,
 }
 
 int32_t ECS_GPUAnimatorManager::GetFreeBoneIndex() {
-    // Skip row 0, which is never assigned.
+    // Skip row 0, which is for all figures without bone scales of their own.
     const auto free = std::find(m_usedRows.begin() + 1, m_usedRows.end(), false);
     if (free != m_usedRows.end()) return static_cast<int32_t>(free - m_usedRows.begin());
+    // The text means "Can't get a free scale parameter".
     engine::LogError("【GPU Skinning Error】： 获取空闲缩放参数失败");
     return -1;
 }

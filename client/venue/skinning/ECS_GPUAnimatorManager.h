@@ -25,12 +25,16 @@ public:
     /// Returns the texture for a set of animations. `hash` is the GPUAnimationHash() of the set's name.
     /// Returns null if the set's texels are invalid. Throws if no animator with that set has been registered.
     engine::Asset<engine::Texture> GetAnimationTexture(int32_t hash);
+    /// Creates a square texture from its texels. `size`: its width and height. Returns null if the data has
+    /// another size.
     static engine::Asset<engine::Texture> CreateTexture2D(int32_t size, const std::string& textureRawData);
 
     const engine::Asset<engine::Texture>& GetScaleTexture() const { return scaleTexture; }
     /// Writes the scales of a figure's bones to a free row of the scale texture, and returns the row's index.
-    /// Returns -1 if no row is free or there are too many scales.
+    /// `colours`: a scale for each bone, where white is the original size. Returns -1 if no row is free or
+    /// there are too many scales.
     int32_t WriteBoneScale(const std::vector<engine::Colour>& colours);
+    /// Returns the index of a free row in the scale texture, or -1 if all are in use.
     int32_t GetFreeBoneIndex();
     void RefreshBoneScale(int32_t row, const std::vector<engine::Colour>& colours);
     void ReleaseBoneScale(int32_t row);

@@ -14,11 +14,14 @@ void ECS_GPUAvatar::OnDestroyed() {
     if (const auto system = ECS_LodGroupSystem::ExistingInstance()) system->UnRegisterAvatar(*this);
 }
 
+/// Adds a part to the figure. The part then shows the same frame and level of detail as the others.
 void ECS_GPUAvatar::Attach(ECS_GPUSkinMesh& part) {
     const bool isAttached =
         std::ranges::find(m_Parts, &part, &engine::Ref<ECS_GPUSkinMesh>::Get) != m_Parts.end();
     if (isAttached) return;
 
+    // Pass the texture with the animations, and the number of bones, which the shader needs to find a frame
+    // in that texture.
     if (Animator && Animator->animationData)
         part.Init(Animator->GetCurrentAnimatorTexture(),
                   static_cast<float>(Animator->animationData->boneLength));
@@ -60,10 +63,13 @@ void ECS_GPUAvatar::SendFrameIndexToSkinMeshes() {
     m_CurrentFrame = frame;
 }
 
+/// Passes the current frame, the level of detail and the visibility to all parts, if one of them has changed.
 void ECS_GPUAvatar::OnFrame() {
-    // Do nothing while no animation is playing, not even for a new level of detail.
+    // While no animation is playing, don't update the parts, even if the level of detail has changed. They
+    // are updated when an animation goes on.
     if (!Animator || !Animator->IsPlaying()) return;
 
+    // In spite of its name, this only stores the current frame, and sets `m_Changed` if it's a new one.
     SendFrameIndexToSkinMeshes();
     if (!m_Changed) return;
     m_Changed = false;

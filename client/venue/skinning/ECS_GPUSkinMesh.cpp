@@ -5,8 +5,8 @@
 
 namespace {
 
-/// Returns the name of the shader that animates vertices, with or without a normal map. Custom pipelines have
-/// their own versions.
+/// Returns the name of the shader that animates vertices, with or without a normal map. Custom render
+/// pipelines (see engine::PipelineSettings) have their own versions.
 const char* AnimationShader(bool hasCustomPipeline, bool hasNormalMap) {
     if (hasCustomPipeline)
         return hasNormalMap ? "Telvo/GPUAnimation/LumoAnimatorNormal" : "Telvo/GPUAnimation/LumoAnimator";
@@ -34,7 +34,7 @@ void ECS_GPUSkinMesh::ReplaceShader() {
         const bool hasNormalMap =
             material->Shader() && material->Shader()->Name().find("Normal") != std::string::npos;
         const bool hasCustomPipeline = engine::PipelineSettings::HasCustom();
-        // SetShader() resets the render queue. Restore it for custom pipelines.
+        // SetShader() resets the render queue to the new shader's. With custom pipelines, keep the old one.
         const int queue = material->RenderQueue();
         material->SetShader(engine::Shader::Find(AnimationShader(hasCustomPipeline, hasNormalMap)));
         if (hasCustomPipeline) material->SetRenderQueue(queue);
@@ -48,6 +48,7 @@ void ECS_GPUSkinMesh::ReplaceShader() {
     SetFrameIndex(1);
 }
 
+/// Tells the shader which frame to draw, counted across all clips.
 void ECS_GPUSkinMesh::SetFrameIndex(int32_t frame) {
     if (frame == m_CurrentFrameIndex) return;
     m_CurrentFrameIndex = frame;

@@ -46,7 +46,7 @@ struct ECS_GPUAnimation_Data {
     /// The texels. Empty once the texture has been created.
     std::string textureAsset;
 
-    /// Reads a file. Throws a JsonError or an InvalidArgumentError if it's invalid.
+    /// Reads a set of animations. Throws a JsonError or an InvalidArgumentError if the file is invalid.
     static engine::Asset<ECS_GPUAnimation_Data> Load(std::string bytes);
     std::string ToFile() const;
 };

@@ -4,6 +4,7 @@
 
 namespace TelvoVR::Core::GPUAnimation {
 
+/// Passes the current pose of the bones to the materials of all meshes, whose shader moves the vertices.
 void GPUAnimationSampler::OnFrame() {
     // Calculate the bones' matrices relative to this object.
     matricesUniformBlock.resize(std::min(bindBones.size(), bindPose.size()));
@@ -14,8 +15,7 @@ void GPUAnimationSampler::OnFrame() {
 
     // Pass them to all meshes.
     static const engine::PropertyName Matrices("_Materices");
-    constexpr bool WithInactive = false;
-    Owner().Walk(WithInactive, [&](engine::SceneObject& part) {
+    Owner().Walk(/*withInactive=*/false, [&](engine::SceneObject& part) {
         const auto renderer = part.GetComponent<engine::MeshRenderer>();
         const auto material = renderer ? renderer->OwnMaterial() : nullptr;
         if (material) material->SetMatrices(Matrices, matricesUniformBlock);

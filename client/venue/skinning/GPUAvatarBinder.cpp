@@ -2,6 +2,7 @@
 
 #include "engine/base/Log.h"
 
+/// Creates the parts of the figure from their templates in `lists`, and attaches them to `avatar`.
 void GPUAvatarBinder::OnStarted() {
     for (const engine::Asset<engine::Template>& part : lists) {
         engine::SceneObject* object = part ? engine::Instantiate(part->Root()) : nullptr;
@@ -13,6 +14,7 @@ void GPUAvatarBinder::OnStarted() {
             if (object) object->Destroy();
         }
     }
+    // Give the parts the shader that animates their vertices.
     avatar->ReplaceAvatarShader();
     if (!anim.empty()) animator->Play(anim);
 }

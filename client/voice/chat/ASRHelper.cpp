@@ -13,8 +13,8 @@ using AIChat::Protocol::AsrResult;
 
 namespace {
 
-/// Timeout for the speech recognition, in seconds.
-constexpr double Timeout = 10;
+/// Time limit for the speech recognition.
+constexpr double TimeoutSeconds = 10;
 
 }  // namespace
 
@@ -23,17 +23,19 @@ void ASRHelper::OnCreated() {
     record.emplace(*this);
 }
 
-void ASRHelper::RequestMicrophone(bool on) {
-    const auto shared = Rtc::AudioRecordManager::Instance();
+/// Keeps nearby players and the wake word from hearing what the user says to the speech recognition: while
+/// the shared microphone is reserved, they get silence. The recording itself doesn't use AudioRecordManager.
+void ASRHelper::ReserveMicrophone(bool on) {
+    const auto sharedMicrophone = Rtc::AudioRecordManager::Instance();
     if (on)
-        shared->StartRecord(Rtc::RecordSourceType::RecordTypeOneWord);
+        sharedMicrophone->StartRecord(Rtc::RecordSourceType::RecordTypeOneWord);
     else
-        shared->StopRecord(Rtc::RecordSourceType::RecordTypeOneWord);
+        sharedMicrophone->StopRecord(Rtc::RecordSourceType::RecordTypeOneWord);
 }
 
 void ASRHelper::ASRStartRecord(ASRResult asrResult, float normVolume, float normVolumeTime, float endTime) {
-    // A running recording has already requested the microphone.
-    if (!m_listening) RequestMicrophone(/*on=*/true);
+    // A running recording has already reserved the microphone.
+    if (!m_listening) ReserveMicrophone(/*on=*/true);
     m_listening = Listening{.asrResult = std::move(asrResult),
                             .speechVolume = normVolume,
                             .maxSilence = normVolumeTime,
@@ -42,6 +44,7 @@ void ASRHelper::ASRStartRecord(ASRResult asrResult, float normVolume, float norm
     record->Start();
 }
 
+/// Ends the recording if the user has stopped speaking or if nobody waits for the text any more.
 void ASRHelper::OnFrame() {
     if (!m_listening) return;
     // The callback's owner is gone if the user has closed the window or started to type.
@@ -53,14 +56,14 @@ void ASRHelper::OnFrame() {
         return;
     }
 
-    NoteSpeech();
+    UpdateSilentSince();
     const double silence = engine::Now() - m_listening->silentSince;
     const bool keepsListening = silence < m_listening->maxSilence;
     if (!keepsListening) End();
 }
 
-/// Restarts the measurement of silence if the user is speaking at the moment.
-void ASRHelper::NoteSpeech() {
+/// Restarts the measurement of silence if the user is speaking now.
+void ASRHelper::UpdateSilentSince() {
     const bool isSpeaking = record->GetVolume() >= m_listening->speechVolume;
     if (!isSpeaking) return;
     m_listening->silentSince = engine::Now();
@@ -68,9 +71,10 @@ void ASRHelper::NoteSpeech() {
     m_listening->maxSilence = m_listening->maxSilenceAfterSpeech;
 }
 
+/// Ends the recording, and sends it to the speech recognition.
 void ASRHelper::End() {
     record->End();
-    RequestMicrophone(/*on=*/false);
+    ReserveMicrophone(/*on=*/false);
     ASRResult asrResult = std::move(m_listening->asrResult);
     m_listening.reset();
 
@@ -91,7 +95,7 @@ engine::Task<std::optional<std::string>> RequestText(std::string pcm) {
     session->Start();
     session->Asr({reinterpret_cast<const uint8_t*>(pcm.data()), pcm.size()},
                  static_cast<int32_t>(pcm.size()));
-    const auto heard = co_await answer.WithTimeout(Timeout);
+    const auto heard = co_await answer.WithTimeout(TimeoutSeconds);
     session->Stop();
 
     const bool hasText = heard && heard->Data;
@@ -101,8 +105,8 @@ engine::Task<std::optional<std::string>> RequestText(std::string pcm) {
 
 }  // namespace
 
-/// Sends the first `samples` samples of the recording to the speech recognition, and passes the text to
-/// `asrResult`.
+/// Sends a recording to the speech recognition, and passes the text to `asrResult`. Only the first `samples`
+/// samples of `clip` were recorded: it's always as long as the longest possible recording.
 engine::Task<> ASRHelper::Recognise(ASRResult asrResult, engine::Asset<engine::AudioClip> clip,
                                     size_t samples) {
     if (!clip) {

@@ -47,9 +47,9 @@ private:
         double silentSince;
     };
 
-    void NoteSpeech();
+    void UpdateSilentSince();
     void End();
-    static void RequestMicrophone(bool on);
+    static void ReserveMicrophone(bool on);
     engine::Task<> Recognise(ASRResult asrResult, engine::Asset<engine::AudioClip> clip, size_t samples);
 
     std::optional<LOM::Moxel::RecordVoice> record;

@@ -28,6 +28,7 @@ constexpr double FinishTime = 5, CancelTime = 1;
 std::string AsrUrl() {
     const std::string address = RestApi::Protocol::HttpProtocol::ASR_REALTIME_URL();
     auto url = engine::Url::Parse(address);
+    // OpenConnection() then reports the error.
     if (!url) return address;
     // Change only the scheme, and keep the port.
     if (url->scheme == "http") url->scheme = "ws";
@@ -40,6 +41,7 @@ std::string StartMessage(int32_t lmId) {
     JsonData start;
     start["type"] = "START";
     JsonData& data = start["data"];
+    // The service prescribes this number.
     data["dev_pid"] = 15372;
     if (lmId > 0) data["lm_id"] = lmId;
     data["cuid"] = engine::Device::Get().UniqueId();
@@ -60,12 +62,13 @@ void AsrRealtimeClient::Start() {
 
 void AsrRealtimeClient::SendAudio(std::span<const uint8_t> data) {
     const bool isRunning = m_phase == Phase::Connecting || m_phase == Phase::Streaming;
-    if (!isRunning || m_ending) return;
+    if (!isRunning || m_isEndRequested) return;
     _buffer.append(data.begin(), data.end());
     SendFrames();
 }
 
-/// Sends all whole frames in the buffer. Does nothing until the connection is open.
+/// Sends the buffered sound, but only whole frames: the service accepts no others. The rest stays in the
+/// buffer. Does nothing until the connection is open.
 void AsrRealtimeClient::SendFrames() {
     if (m_phase != Phase::Streaming) return;
     size_t sent = 0;
@@ -79,13 +82,15 @@ void AsrRealtimeClient::SendFrames() {
 void AsrRealtimeClient::Stop() { End("FINISH", FinishTime); }
 void AsrRealtimeClient::Cancel() { End("CANCEL", CancelTime); }
 
+/// Tells the service that no more sound will follow. `type`: the message for this, "FINISH" or "CANCEL".
+/// `timeout`: seconds until the connection is dropped.
 void AsrRealtimeClient::End(const char* type, double timeout) {
     const bool isRunning = m_phase == Phase::Connecting || m_phase == Phase::Streaming;
     if (!isRunning) return;
 
     // Cancel() may follow Stop(). The sound has already ended then.
-    const bool wasEnding = std::exchange(m_ending, true);
-    if (!wasEnding) {
+    const bool wasEndRequested = std::exchange(m_isEndRequested, true);
+    if (!wasEndRequested) {
         // Fill up the last frame with silence.
         const size_t frames = (_buffer.size() + FrameSize - 1) / FrameSize;
         _buffer.resize(frames * FrameSize);
@@ -125,6 +130,7 @@ engine::Task<> AsrRealtimeClient::Connect(std::shared_ptr<AsrRealtimeClient> sel
         Log(engine::Format("AsrRealtimeClient Connect catch {0}", self->m_error));
 
     self->m_phase = Phase::Over;
+    // After a message that is too long, the connection is still open.
     self->_client.Abort();
     self->ReportEnd();
 }
@@ -152,10 +158,11 @@ engine::Task<> AsrRealtimeClient::StreamSound() {
     SendFrames();
     co_await ReceiveLoop();
     // Without Stop() or Cancel(), the connection should have stayed open.
-    if (!m_ending && m_error.empty()) m_error = "The service has closed the connection";
+    if (!m_isEndRequested && m_error.empty()) m_error = "The service has closed the connection";
 }
 
-/// Reports the last result. Reports an error before it, unless some text was recognised.
+/// Reports the last result: all finished sentences and, if there is one, the unfinished sentence in
+/// `_currentResult`. Reports an error before it, unless some text was recognised.
 void AsrRealtimeClient::ReportEnd() {
     const std::string text = _previousResult + _currentResult;
     if (text.empty() && !m_error.empty()) OnError.Raise(m_error);
@@ -163,11 +170,13 @@ void AsrRealtimeClient::ReportEnd() {
     OnResult.Raise(text, isEndOfSentence, /*endOfAsr=*/true);
 }
 
+/// Handles messages until the connection has ended, or until a message is too long.
 engine::Task<> AsrRealtimeClient::ReceiveLoop() {
     Log("AsrRealtimeClient ReceiveLoop");
     std::string message;
     while (_client.State() == SocketState::Open) {
         const auto part = _client.Receive(LargestMessage);
+        // Wait only if nothing has arrived yet, because each wait takes at least a frame.
         if (part->KeepWaiting()) co_await part;
 
         // A message can arrive in several parts.
@@ -184,6 +193,8 @@ engine::Task<> AsrRealtimeClient::ReceiveLoop() {
     Log("AsrRealtimeClient ReceiveLoop end");
 }
 
+/// Reports the text in a message from the service, or stores its error in `m_error`. `_previousResult`
+/// contains all finished sentences, `_currentResult` the one that the user is speaking.
 void AsrRealtimeClient::HandleMessage(const std::string& text) {
     try {
         const JsonData message = JsonData::Parse(text);

@@ -30,7 +30,8 @@ public:
     void SetLmId(int32_t value) { _lmid = value; }
 
     void Start();
-    /// Sends sound. Until the connection is open, the sound is buffered.
+    /// Sends sound. Until the connection is open, the sound is buffered. Ignores sound after Stop() and
+    /// Cancel().
     void SendAudio(std::span<const uint8_t> data);
     /// Tells the service that no more sound will follow. The results for the sound so far still arrive.
     void Stop();
@@ -54,7 +55,7 @@ private:
     std::optional<int32_t> _lmid;
     Phase m_phase = Phase::Idle;
     /// Whether Stop() or Cancel() was called.
-    bool m_ending = false;
+    bool m_isEndRequested = false;
     /// Sound that wasn't sent yet.
     std::string _buffer;
     /// `_previousResult`: all finished sentences. `_currentResult`: the sentence that isn't finished yet.

@@ -19,6 +19,7 @@ AsrRealtimeSession::~AsrRealtimeSession() {
     if (_isStarted && !_isStopped && engine::Application::Exists()) _client->Cancel();
 }
 
+/// Connects to the service. A session can only be started once.
 void AsrRealtimeSession::Start() {
     if (!CanStart()) return;
     _isStarted = true;
@@ -37,7 +38,7 @@ void AsrRealtimeSession::Start() {
 
 void AsrRealtimeSession::Stop() {
     if (!StopSession()) return;
-    // A stopped session reports nothing.
+    // A stopped session reports nothing, not even the last result, which the client raises after Cancel().
     _client->OnResult.Clear();
     _client->OnError.Clear();
     _client->Cancel();

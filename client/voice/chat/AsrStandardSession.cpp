@@ -33,6 +33,7 @@ engine::Task<Protocol::AIResult<std::string>> AsrStandardHandler::Asr(std::strin
     Log("AsrStandardHandler Asr request body=***");
     ServiceCall call{.url = AsrUrl(), .body = body.Write(), .headers = {{"Response-Type", "sync"}}};
     const auto response = co_await FetchResponse<AsrResponseModel>(std::move(call));
+    // In spite of its text, this line is about the speech recognition.
     Log("UnitChatHandler Chat response message=***");
 
     Protocol::AIResult<std::string> result;
@@ -73,6 +74,7 @@ void AsrStandardSession::Asr(std::span<const uint8_t> data, int32_t len) {
     Run(DoAsr(std::string(data.begin(), data.begin() + len)));
 }
 
+/// Recognises speech in `data`, and reports the text or an error. The whole text counts as one sentence.
 engine::Task<> AsrStandardSession::DoAsr(std::string data) {
     auto heard = co_await _handler->Asr(std::move(data));
     if (heard.Data)

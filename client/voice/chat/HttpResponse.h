@@ -55,8 +55,9 @@ struct ServiceAnswer {
     std::string body;
 };
 
-/// Signs and sends a request. Even if the request fails at once, the result arrives in a later frame: by
-/// then, the caller has stored the task's handle and can stop the task.
+/// Signs and sends a request, and returns the response or an error message. Even if the request fails at
+/// once, the result arrives in a later frame: by then, the caller has stored the task's handle and can stop
+/// the task.
 engine::Task<ServiceAnswer> SendRequest(ServiceCall call);
 
 /// Sends a request and parses the response. If the transfer fails, returns an error with an empty code.

@@ -68,7 +68,8 @@ class IAsrSession : public IAISession<AsrResult> {};
 
 class IAsrStandardSession : public IAsrSession {
 public:
-    /// Recognises speech in a whole recording: the first `len` bytes of `data`.
+    /// Recognises speech in a whole recording: the first `len` bytes of `data`. OnResult() reports the text
+    /// or an error.
     virtual void Asr(std::span<const uint8_t> data, int32_t len) = 0;
     virtual void CancelAsr() = 0;
 };

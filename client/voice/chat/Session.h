@@ -30,15 +30,19 @@ public:
     virtual ~SessionState() = default;
 
 protected:
-    explicit SessionState(const SessionWords& words) : m_words(words) {}
+    explicit SessionState(const SessionWords& words) : m_logWords(words) {}
 
+    /// Returns whether the session can be started now. If the session was stopped, also reports an error.
     bool CanStart();
+    /// Returns whether the session can run a new request now. If not, also reports an error.
     bool CanRequest();
-    /// Returns whether the session is started and not stopped. Unlike CanRequest(), also returns true while a
-    /// request is running. `operation` names the caller's function in log lines and error messages.
+    /// Returns whether the session is started and not stopped. If not, also reports an error. Unlike
+    /// CanRequest(), also returns true while a request is running. `operation` names the caller's function in
+    /// log lines and error messages.
     bool CheckRunning(std::string_view operation);
     /// Stops the session and its request. Returns false if the session isn't running.
     bool StopSession();
+    /// Stops the current request, which then reports nothing.
     void CancelRequest();
 
     /// Runs a request, and keeps the session alive until the request has ended. Reports an exception as an
@@ -46,7 +50,7 @@ protected:
     void Run(engine::Task<> request);
 
     /// Logs why `operation` is ignored. Reports `message` as an error unless it's empty. Always returns
-    /// false.
+    /// false, so that callers can return the result.
     bool Refuse(std::string_view why, std::string_view operation, std::string message = {});
     virtual void ReportError(Protocol::AIError error) = 0;
 
@@ -55,7 +59,7 @@ protected:
 private:
     static engine::Task<> RunRequest(std::shared_ptr<SessionState> self, engine::Task<> request);
 
-    const SessionWords& m_words;
+    const SessionWords& m_logWords;
     engine::TaskHandle _runningTask;
     /// True while Run() starts a request. The request's first part runs before `_runningTask` is set; until
     /// then, this flag prevents a second request.

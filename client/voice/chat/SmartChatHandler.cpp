@@ -65,7 +65,8 @@ std::string ChatResponseModel::Answer() const {
     return {};
 }
 
-/// Returns the value of SmartChatResult::Intent: the place to which the user wants to be guided, if any.
+/// Returns the place to which the user wants to be guided, as JSON for SmartChatResult::Intent. Returns
+/// std::nullopt if the user hasn't asked for the way.
 std::optional<std::string> ChatResponseModel::Navigation() const {
     const bool wantsGuide = !intents.empty() && intents.front().intent_name == "NAV";
     if (!wantsGuide) return std::nullopt;
@@ -81,12 +82,14 @@ std::optional<std::string> ChatResponseModel::Navigation() const {
     return std::nullopt;
 }
 
+/// Converts the service's response to the result that the session reports.
 SmartChatHandler::Result ToResult(const HttpResponse<ChatResponseModel>& response) {
     if (!response.Succeeded()) return {.Data = {}, .Error = response.Error()};
 
     const ChatResponseModel& data = response.data;
     SmartChatResult result;
-    // If the answer is an image, the response has the id of the task that makes it.
+    // For an image, the response only has the id of the task that makes it. CheckDrawTask() gets the URL
+    // later.
     const bool isImage = !data.task_id.empty();
     if (isImage) {
         result.ImageResult = {.Url = {}, .TaskId = data.task_id};
@@ -131,7 +134,7 @@ bool NeedCookies(const std::string& url) { return IsInternalEnv() && IsOurs(url)
 
 /// Returns whether an event has neither data nor an error. Some services send such events to keep the
 /// connection alive, or at the end of an answer.
-bool IsEmpty(const std::string& event) {
+bool IsEmptyEvent(const std::string& event) {
     try {
         const JsonData json = JsonData::Parse(event);
         constexpr const char* Success = HttpResponse<ChatResponseModel>::Success;
@@ -150,44 +153,48 @@ struct StreamedAnswer {
     ChatEventParser events;
     /// All text before the first event. If the response has no events, this is the whole response, for
     /// example an error in JSON.
-    std::string plain;
+    std::string textBeforeEvents;
     /// The pieces of the answer from all events so far.
     std::string answer;
     /// The latest event. Empty until the first one arrives.
-    std::optional<HttpResponse<ChatResponseModel>> last;
+    std::optional<HttpResponse<ChatResponseModel>> lastEvent;
     /// Whether the response is too long, or contains an event that can't be parsed.
-    bool damaged = false;
+    bool isDamaged = false;
     /// Length of the response so far, in bytes.
-    size_t size = 0;
+    size_t receivedBytes = 0;
 
+    /// Adds the next piece of the response, and passes the answer so far to `onRecv`.
     void Receive(const std::string& text) {
         constexpr size_t LargestAnswer = 4 << 20;
         Log("SmartChatHandler Chat stream message=***");
-        size += text.size();
-        if (size > LargestAnswer) damaged = true;
-        if (damaged) return;
+        receivedBytes += text.size();
+        if (receivedBytes > LargestAnswer) isDamaged = true;
+        // Finish() returns an error for a damaged answer, so ignore the rest.
+        if (isDamaged) return;
 
         events.Add(text, [this](const std::string& json) { AddEvent(json); });
-        if (!last) plain += text;
+        // A response without events, such as an error, is a single JSON text. Finish() parses it.
+        if (!lastEvent) textBeforeEvents += text;
         engine::CallHook(onRecv, answer);
     }
 
+    /// Adds the piece of the answer that an event contains.
     void AddEvent(const std::string& json) {
-        if (IsEmpty(json)) return;
-        last = HttpResponse<ChatResponseModel>::Read(json);
-        answer += last->data.answer;
+        if (IsEmptyEvent(json)) return;
+        lastEvent = HttpResponse<ChatResponseModel>::Read(json);
+        answer += lastEvent->data.answer;
         // Read() returns an error without a code if it can't parse the text.
-        const bool isUnreadable = last->error_code.empty();
-        if (isUnreadable) damaged = true;
+        const bool isUnreadable = lastEvent->error_code.empty();
+        if (isUnreadable) isDamaged = true;
     }
 
     /// Returns the last event with the whole answer.
     HttpResponse<ChatResponseModel> Finish() {
-        if (!last) return HttpResponse<ChatResponseModel>::Read(plain);
+        if (!lastEvent) return HttpResponse<ChatResponseModel>::Read(textBeforeEvents);
         // If a part of the answer is missing, return an error. Read() makes one from an empty text.
-        if (damaged || events.IsUnfinished()) return HttpResponse<ChatResponseModel>::Read("");
-        last->data.answer = answer;
-        return *last;
+        if (isDamaged || events.IsUnfinished()) return HttpResponse<ChatResponseModel>::Read("");
+        lastEvent->data.answer = answer;
+        return *lastEvent;
     }
 };
 
@@ -201,11 +208,12 @@ JsonData ReadExtra(const std::string& text) {
     } catch (const engine::JsonError&) {
         return JsonData::Object();
     }
-    if (extra.IsNone()) return JsonData::Object();
+    const bool isNull = extra.IsNone();
+    if (isNull) return JsonData::Object();
     return extra;
 }
 
-/// Sends a question whose answer arrives piece by piece. `onRecv` gets the answer so far with each piece.
+/// Sends a question whose answer arrives piece by piece, and calls `onRecv` with the text so far each time.
 /// Returns the whole answer.
 engine::Task<HttpResponse<ChatResponseModel>> FetchStreamed(ServiceCall call,
                                                             Protocol::ISmartChatSession::Received onRecv) {
@@ -224,7 +232,7 @@ void ChatEventParser::Add(std::string_view text,
     for (const char c : text) {
         const bool isInObject = m_depth > 0;
         if (!isInObject) {
-            Search(c);
+            SearchEvent(c);
             continue;
         }
 
@@ -254,8 +262,9 @@ void ChatEventParser::ReadString(char c) {
         m_inString = false;
 }
 
-/// Looks for the next event: "data:", white space, and the opening brace of an object.
-void ChatEventParser::Search(char c) {
+/// Looks for the next event: "data:", white space, and the opening brace of an object. `m_matched` is the
+/// number of characters of "data:" that have been read.
+void ChatEventParser::SearchEvent(char c) {
     constexpr std::string_view Mark = "data:";
     // If `c` doesn't fit, it may still be the beginning of the next mark.
     const size_t matchedAnew = c == Mark[0] ? 1 : 0;
@@ -273,6 +282,7 @@ void ChatEventParser::Search(char c) {
     }
 }
 
+/// Returns the URL for questions whose answer arrives as a whole. StreamChatUrl() is for all others.
 const std::string& SmartChatHandler::ChatUrl() {
     if (_chatUrl.empty()) {
         const bool hasCustomUrl = !_customChatUrl.empty();

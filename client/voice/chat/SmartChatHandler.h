@@ -24,10 +24,12 @@ public:
     SmartChatHandler(std::string skillId, std::string customUrl)
         : _skillId(std::move(skillId)), _customChatUrl(std::move(customUrl)) {}
 
-    /// Sends a question. If the answer is an image, the result only has its `TaskId`. Call CheckDrawTask()
-    /// with this id until the image is ready.
+    /// Sends a question and returns the answer. If `onRecv` is set, the answer arrives piece by piece, and
+    /// `onRecv` gets the text so far each time. If the answer is an image, the result only has its `TaskId`.
+    /// Call CheckDrawTask() with this id until the image is ready.
     engine::Task<Result> Chat(ChatRequest request, Protocol::ISmartChatSession::Received onRecv);
-    /// Returns the image's URL or an error. Returns std::nullopt while the service is still making the image.
+    /// Returns the URL of the image that the task `taskId` makes, or an error. Returns std::nullopt while the
+    /// service is still making the image.
     engine::Task<std::optional<Result>> CheckDrawTask(std::string taskId);
 
 private:
@@ -49,7 +51,7 @@ public:
     bool IsUnfinished() const { return m_depth > 0; }
 
 private:
-    void Search(char c);
+    void SearchEvent(char c);
     void ReadString(char c);
 
     /// The text of the current JSON object so far.

@@ -24,10 +24,11 @@ void SmartChatSession::Set(std::string& property, std::string_view name, const s
         property = value;
 }
 
+/// Starts the session. Without a skill, reports an error instead.
 void SmartChatSession::Start() {
     if (!CanStart()) return;
     if (_skillId.empty()) {
-        Refuse("SkillId is empty", "Start", "Start failed, SkillId empty");
+        Refuse(/*why=*/"SkillId is empty", /*operation=*/"Start", /*message=*/"Start failed, SkillId empty");
         return;
     }
     _isStarted = true;
@@ -39,12 +40,14 @@ void SmartChatSession::TextChat(const std::string& content, const std::vector<st
     if (CanRequest()) Run(DoTextChat({content, tags, extra}, std::move(onRecv)));
 }
 
+/// Sends a question, and reports the answer when it's complete. Until then, `onRecv` gets the answer so far.
 engine::Task<> SmartChatSession::DoTextChat(Core::ChatRequest request, Received onRecv) {
     Result result = co_await _handler->Chat(std::move(request), std::move(onRecv));
 
     const bool isImage = result.Data && result.Data->ImageResult;
     if (isImage) {
-        // The service is still making the image. Ask once a second until it's ready or has failed.
+        // The service is still making the image. Ask for it once a second: until it's ready or has failed,
+        // CheckDrawTask() returns null.
         const std::string taskId = result.Data->ImageResult->TaskId;
         std::optional<Result> imageResult;
         while (!imageResult) {

@@ -39,14 +39,14 @@ const char* TtsHandler::GetFormatString(TtsFormat format) {
     return "";
 }
 
-engine::Task<Protocol::AIResult<std::string>> TtsHandler::Tts(std::string text, TtsRequest how) {
+engine::Task<Protocol::AIResult<std::string>> TtsHandler::Tts(std::string text, TtsRequest options) {
     engine::JsonData body;
     body["text"] = text;
-    body["voice"] = static_cast<int32_t>(how.pronouncer);
-    body["format"] = GetFormatString(how.format);
-    body["speed"] = how.speed;
-    body["pitch"] = how.pitch;
-    body["volume"] = how.volume;
+    body["voice"] = static_cast<int32_t>(options.pronouncer);
+    body["format"] = GetFormatString(options.format);
+    body["speed"] = options.speed;
+    body["pitch"] = options.pitch;
+    body["volume"] = options.volume;
     Log("TtsHandler Tts request body=***");
     ServiceCall call{.url = TtsUrl(), .body = body.Write(), .headers = {{"Response-Type", "sync"}}};
     const auto response = co_await FetchResponse<TtsResponseModel>(std::move(call));

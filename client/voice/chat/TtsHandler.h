@@ -15,8 +15,8 @@ struct TtsRequest {
 /// Client of the speech synthesis service. Each request converts one piece of text.
 class TtsHandler {
 public:
-    /// Converts `text` to speech. Returns the sound as bytes in the format that `how` asks for.
-    engine::Task<Protocol::AIResult<std::string>> Tts(std::string text, TtsRequest how);
+    /// Converts `text` to speech. Returns the sound as bytes in the format that `options` asks for.
+    engine::Task<Protocol::AIResult<std::string>> Tts(std::string text, TtsRequest options);
 
     static const char* GetFormatString(Protocol::TtsFormat format);
 

@@ -45,6 +45,7 @@ void TtsSession::Tts(const std::string& text, Protocol::TtsPronouncer pronouncer
     if (CanRequest()) Run(DoTts(SplitText(text, streaming), {pronouncer, format, speed, pitch, volume}));
 }
 
+/// The first piece can be played while the others are still being converted.
 std::vector<std::string> TtsSession::SplitText(const std::string& text, bool streaming) {
     if (!streaming) return {text};
 
@@ -58,7 +59,8 @@ std::vector<std::string> TtsSession::SplitText(const std::string& text, bool str
     return pieces;
 }
 
-engine::Task<> TtsSession::DoTts(std::vector<std::string> pieces, Core::TtsRequest how) {
+/// Converts the pieces to speech, one after the other, and reports the result of each.
+engine::Task<> TtsSession::DoTts(std::vector<std::string> pieces, Core::TtsRequest options) {
     // Report an end even if there is nothing to say.
     if (pieces.empty()) Report({.Data = Protocol::TtsResult{.Data = {}, .Index = -1}, .Error = {}});
 
@@ -70,7 +72,7 @@ engine::Task<> TtsSession::DoTts(std::vector<std::string> pieces, Core::TtsReque
 
         // If a piece fails, report it without sound and go on with the next one.
         const std::string piece(TrimAll(pieces[i]));
-        auto speech = co_await _handler->Tts(piece, how);
+        auto speech = co_await _handler->Tts(piece, options);
         if (speech.Data) result.Data = std::move(*speech.Data);
         Report({.Data = std::move(result), .Error = {}});
 

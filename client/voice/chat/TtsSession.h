@@ -19,7 +19,7 @@ public:
     static std::vector<std::string> SplitText(const std::string& text, bool streaming);
 
 private:
-    engine::Task<> DoTts(std::vector<std::string> pieces, Core::TtsRequest how);
+    engine::Task<> DoTts(std::vector<std::string> pieces, Core::TtsRequest options);
 
     std::optional<Core::TtsHandler> _handler;
 };

@@ -18,7 +18,8 @@ std::string UriEncode(std::string_view text, bool encodeSlash) {
     return NetUtils::TelvoAuthenticationUriEncode(text, encodeSlash);
 }
 
-/// Returns the query as it's signed: encoded, and sorted by name.
+/// Returns the query as it's signed: sorted by name, and encoded. As the service expects, slashes are encoded
+/// in values, but not in names.
 std::string CanonicalQuery(const OruHttpRequest::Texts& querys) {
     // Sort before joining names and values: "a" comes before "a-b", but "a=" comes after "a-b=".
     std::vector<std::pair<std::string, std::string>> sorted;
@@ -46,6 +47,8 @@ const char* OruHttpRequest::ContentType() const {
     return BodyType == BodyFormat::Formed ? "application/x-www-form-urlencoded" : "application/json";
 }
 
+/// Returns the HTTP call for this request, still without authorisation. `url`: `Uri`, with or without the
+/// query. `timeout` is in seconds.
 engine::HttpCall OruHttpRequest::ToHttpCall(std::string url, int timeout) const {
     engine::HttpCall call{.method = Method,
                           .url = std::move(url),
@@ -57,9 +60,10 @@ engine::HttpCall OruHttpRequest::ToHttpCall(std::string url, int timeout) const 
     return call;
 }
 
+/// Returns the fields in `Bodys` in the format that `BodyType` asks for.
 std::string OruHttpRequest::BodyText() const {
     if (BodyType == BodyFormat::Json) return Bodys.Write();
-    // Here, one member of `Bodys` is the whole body.
+    // The caller has stored the whole body as one member of `Bodys`.
     if (BodyType == BodyFormat::JsonRaw) return Bodys.At(BodyFormatJsonRawKey).Write();
 
     std::vector<std::string> pairs;
@@ -79,14 +83,17 @@ engine::HttpCall OruHttpRequest::GenerateCloudRequest(const std::string& ak, con
                                                       int timeout) const {
     constexpr int SecondsValid = 1200;
     engine::HttpCall call = ToHttpCall(UriWithQuery(), timeout);
-    const std::string signature =
-        NetUtils::Sign(ak, sk, SecondsValid, CanonicalRequest(), "content-type;host");
+    // The headers that CanonicalRequest() contains.
+    constexpr auto SignedHeaders = "content-type;host";
+    const std::string signature = NetUtils::Sign(ak, sk, SecondsValid, CanonicalRequest(), SignedHeaders);
     // Take the time from the signature, which looks like "scheme/key/time/...".
     call.headers.Set("x-qor-date", engine::Split(signature, "/").at(2));
     call.headers.Set("Authorization", signature);
     return call;
 }
 
+/// The service computes the same text from the request, so its rules also say in which parts slashes are
+/// encoded.
 std::string OruHttpRequest::CanonicalRequest() const {
     const auto url = engine::Url::Parse(Uri);
     if (!url) throw engine::InvalidArgumentError("Only an absolute address can be signed");

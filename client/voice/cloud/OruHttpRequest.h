@@ -34,7 +34,8 @@ struct OruHttpRequest {
     engine::HttpCall GenerateSpeechRequest(int timeout) const;
     /// Creates a call with the token in its URL.
     engine::HttpCall GenerateDevWebRequest(const std::string& token, int timeout);
-    /// Creates a call that is signed with the access key `ak` and the secret key `sk`.
+    /// Creates a call that is signed with the access key `ak` and the secret key `sk`. `timeout` is in
+    /// seconds.
     engine::HttpCall GenerateCloudRequest(const std::string& ak, const std::string& sk, int timeout) const;
 
     /// Returns the text that GenerateCloudRequest() signs: five lines, without a line break at the end.

@@ -32,21 +32,23 @@ engine::Task<> OruServiceBase::Authorise(bool speech) {
     if (!NeetAuth()) co_return;
     const JsonData response = co_await OpenApiFetchToken(speech);
     if (!response.IsNone()) StoreToken(response, speech);
+    // Set this even if there is no token. Otherwise, each signed request would ask for one again.
     HasDoneAuthoried = true;
 }
 
 /// Stores when the token in `response` expires, and the token itself if the service accepts it.
 void OruServiceBase::StoreToken(const JsonData& response, bool speech) {
-    // Stop using the token a second before it expires.
+    // Limit the number from the server, so that the calculation below can't overflow.
     constexpr int64_t Year = 365 * 24 * 3600;
     const int64_t lifetime = std::clamp<int64_t>(response.At("expires_in").ToLong(), 0, Year);
+    // Stop using the token a second before it expires.
     ExpireAt = UtcMilliseconds() + (lifetime - 1) * 1000;
 
     const std::vector<std::string> scopes = engine::Split(response.GetValue("scope", ""), " ");
     // The speech services accept a token with any scope.
     const bool isAccepted = speech || std::ranges::find(scopes, OruScope) != scopes.end();
     if (!isAccepted) return;
-    // From now on, requests use the token instead of a signature.
+    // `IsDev` makes all further requests use the token instead of a signature.
     IsDev = true;
     Token = response.At("access_token").ToString();
 }
@@ -70,7 +72,8 @@ JsonData ReadTokenResponse(const std::string& text, bool speech) {
 
 }  // namespace
 
-/// Requests a token. Returns the server's response, or null if it contains no token.
+/// Requests a token. Returns the server's response, or null if it contains no token. `speech`: whether the
+/// token is for a speech service. If it is, logs a response without a token as an error.
 engine::Task<JsonData> OruServiceBase::OpenApiFetchToken(bool speech) {
     const std::string query = OruHttpRequest::ParseQueryString({{"grant_type", "client_credentials"},
                                                                 {"client_id", m_account.ApiKey},

@@ -34,11 +34,14 @@ public:
 protected:
     virtual engine::Task<> DoAuthorization() { return Authorise(false); }
     virtual engine::HttpCall GenerateWebRequest(OruHttpRequest& request);
+    /// Sends a request and stores the response in `Result`. If it isn't JSON, keeps the previous one.
     virtual engine::Task<> PostAction(OruHttpRequest request);
 
-    /// Fetches a token if there is no valid one. If `speech` is true, accepts a token with any scope, and
-    /// logs an error if the response has no token.
+    /// Fetches a token if there is no valid one. `speech`: whether the request goes to a speech service,
+    /// which needs a token. Requests to other services can also be signed. If `speech` is true, accepts a
+    /// token with any scope, and logs an error if the response has no token.
     engine::Task<> Authorise(bool speech);
+    /// Sends a request with the token or a signature. Returns the response, or the error if there is none.
     engine::Task<engine::HttpAnswer> SendRequet(OruHttpRequest request);
 
     const OruAccount m_account;

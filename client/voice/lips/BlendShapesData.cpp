@@ -40,6 +40,7 @@ void BlendShapesData::AddFrame(const engine::JsonData& frame) {
     BsValues.push_back(std::move(face));
 }
 
+/// Creates `AudioClipMV` from the sound of all frames. Called after the last frame.
 void BlendShapesData::MergeVoiceByPCM() {
     constexpr int Channels = 1, Frequency = 16000;
     const std::string pcm = std::exchange(m_pcm, {});

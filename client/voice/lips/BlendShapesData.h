@@ -34,7 +34,7 @@ public:
     /// Returns how many frames have been added.
     size_t Length() const { return BsValues.size(); }
     /// Adds a frame: {"audio": a WAV file in Base64, "values": {"jawOpen": 0.5}}. Throws a JsonError or a
-    /// CryptoError if the frame is invalid.
+    /// CryptoError if the frame is invalid. Ignores frames beyond `MaxFrames`.
     void AddFrame(const engine::JsonData& frame);
     void MergeVoiceByPCM();
 

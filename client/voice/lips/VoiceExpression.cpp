@@ -14,16 +14,19 @@ void VoiceExpression::OnEnabled() {
 
 void VoiceExpression::OnStarted() {
     BlendShapeModel::OnStarted();
+    // The face smiles whenever it isn't speaking.
     Smile();
 }
 
 void VoiceExpression::OnDisabled() {
     m_playing.Stop();
     if (m_source) m_source->Stop();
+    // The sentence may have stopped in the middle of a word. Return to the smile of a silent face.
     ResetBlendShape();
     Smile();
 }
 
+/// Speaks a sentence.
 void VoiceExpression::SetBlendShapeValues(std::shared_ptr<const BlendShapesData> data) {
     if (!data) return engine::LogError("输入的BlendShape数据为空！");
     m_playing.Stop();
@@ -49,8 +52,11 @@ engine::Task<> VoiceExpression::Play(std::shared_ptr<const BlendShapesData> data
 
         // Choose the frame by the time, so that the face keeps up with the sound even if some are skipped.
         const double elapsed = engine::Now() - startTime;
-        frame = static_cast<size_t>(std::nearbyint(elapsed / data->BsGap));
+        const float frameDuration = data->BsGap;
+        frame = static_cast<size_t>(std::nearbyint(elapsed / frameDuration));
     }
+
+    // The face smiles whenever it isn't speaking.
     Smile();
 }
 

@@ -19,6 +19,8 @@ constexpr size_t LargestMessage = 4 << 20;
 
 }  // namespace
 
+/// Doesn't connect yet. From now on, Update() is called once a frame, until `m_callbackOwner` is destroyed
+/// together with this object.
 WebSocketLink::WebSocketLink(std::string url) : m_uri(std::move(url)) {
     const auto onFrame = [this] {
         // Keep this object alive: a listener may release the last reference to it.
@@ -28,6 +30,7 @@ WebSocketLink::WebSocketLink(std::string url) : m_uri(std::move(url)) {
     Ivra::UpdateManager::GetInstance().AddCallBack({m_callbackOwner, onFrame});
 }
 
+/// Returns whether the device is online. Logs it if not.
 bool WebSocketLink::IsNetworkReachability() {
     using Telvo::APPFramework::Native::DeviceInterface;
     if (DeviceInterface::Instance()->CheckNet() != engine::Reachability::None) return true;
@@ -37,9 +40,10 @@ bool WebSocketLink::IsNetworkReachability() {
 
 bool WebSocketLink::Connect() {
     m_opening = nullptr;
-    m_part = nullptr;
+    m_awaitedPart = nullptr;
     m_client = nullptr;
     m_unsentMessages.clear();
+    // Drop the beginning of a message that the old connection hasn't completed.
     m_result.clear();
     if (!IsNetworkReachability()) return false;
     m_client = std::make_unique<engine::WebSocket>();
@@ -63,8 +67,9 @@ void WebSocketLink::SendRequest(std::string text) {
 }
 
 void WebSocketLink::Close() {
+    constexpr uint16_t NormalClosure = 1000;
     if (State() == SocketState::Open)
-        m_client->Close(1000, "正规闭包");
+        m_client->Close(NormalClosure, "正规闭包");
     else if (m_client)
         engine::LogInfo("未建立链接！");
 }
@@ -78,7 +83,7 @@ void WebSocketLink::Abort() {
 
 void WebSocketLink::OnConnectionFailed(const std::string& error) {
     engine::LogError("网络报错信息:{0}\n网络链接状态:{1}", error, engine::EnumName(State()));
-    m_part = nullptr;
+    m_awaitedPart = nullptr;
     m_client = nullptr;
 }
 
@@ -89,6 +94,7 @@ void WebSocketLink::Update() {
         // The attempt to open the connection has ended. Send the messages that have waited for this.
         const auto opened = std::exchange(m_opening, nullptr);
         if (!opened->Error().empty()) {
+            // The waiting messages are lost: the next Connect() removes them.
             engine::LogError("网络地址URL:{0}", m_uri);
             OnConnectionFailed(opened->Error());
             return;
@@ -98,18 +104,20 @@ void WebSocketLink::Update() {
     Receive();
 }
 
-/// Handles the messages that have arrived, for up to `MaxReadTime`.
+/// Handles the messages that have arrived. If that takes longer than `MaxReadTime`, leaves the rest for the
+/// next frame.
 void WebSocketLink::Receive() {
     const auto end = std::chrono::steady_clock::now() + MaxReadTime;
-    // Ask in each round: ParseResult() may close the connection or begin to open a new one.
+    // Check the connection for each message: ParseResult() may close it or begin to open a new one.
     while (State() == SocketState::Open && !m_opening) {
-        if (!m_part) m_part = m_client->Receive(LargestMessage);
-        if (m_part->KeepWaiting()) return;
+        if (!m_awaitedPart) m_awaitedPart = m_client->Receive(LargestMessage);
+        if (m_awaitedPart->KeepWaiting()) return;
 
-        const auto part = std::exchange(m_part, nullptr);
+        const auto part = std::exchange(m_awaitedPart, nullptr);
         if (!part->Error().empty()) return OnConnectionFailed(part->Error());
         m_result += part->bytes;
         if (m_result.size() > LargestMessage) return OnConnectionFailed("The message is too long");
+        // When the connection has ended, an empty part arrives.
         const bool isComplete = part->last && !m_result.empty();
         if (!isComplete) continue;
 

@@ -28,11 +28,15 @@ public:
     /// Sends a message, and opens a connection first if there is none. If it can't be opened, drops the
     /// message.
     void SendRequest(std::string text);
+    /// Closes an open connection, after all messages have been sent. If the socket isn't open, only logs
+    /// that.
     void Close();
+    /// Drops an open connection at once, without a close message. If the socket isn't open, only logs that.
     void Abort();
 
 protected:
-    /// Called once a frame.
+    /// Called once a frame. Completes the opening of the connection, and then handles the messages that
+    /// arrive.
     virtual void Update();
     /// Handles a whole message. If this function throws, the connection is dropped.
     virtual void ParseResult(const std::string& /*message*/) {}
@@ -40,7 +44,6 @@ protected:
     virtual void OnConnectionFailed(const std::string& error);
 
 private:
-    /// Returns whether the device is online. Logs it if not.
     static bool IsNetworkReachability();
     void Receive();
     bool HandleMessage();
@@ -54,7 +57,7 @@ private:
     /// Messages to send as soon as the connection is open.
     std::vector<std::string> m_unsentMessages;
     /// The next part of a message, for which this object waits. Null if none was requested yet.
-    std::shared_ptr<engine::SocketPart> m_part;
+    std::shared_ptr<engine::SocketPart> m_awaitedPart;
     /// The part of the current message that has already arrived.
     std::string m_result;
 };

@@ -31,7 +31,7 @@ public:
 
     explicit WebSocketOfVTA(const Telvo::Zuzi::QEL::Deployment& deployment);
     /// `server` is a scheme and a host, such as "wss://host". The service has issued `appId` and `appKey` to
-    /// the client.
+    /// the client. The constructor doesn't open the connection yet.
     WebSocketOfVTA(const std::string& server, const std::string& appId, const std::string& appKey);
 
     /// Raised after connecting. The argument tells whether the service has accepted `appId` and `appKey`.
@@ -48,16 +48,15 @@ public:
     /// Requests a sentence. The result is this sentence, or null if the service has skipped it or the
     /// connection was lost.
     engine::AwaitableCallback<Sentence> Send(const std::string& text, Ivra::GenderType gender);
-    /// Requests a sentence and adds `handler` to `LasthAction`. The handler is never removed, so it also gets
-    /// all later sentences.
+    /// Requests a sentence and adds `handler` to `LasthAction`. The handler stays there, so it also gets all
+    /// later sentences.
     void Send(const std::string& text, Ivra::GenderType gender,
               engine::Event<const Sentence&>::Handler handler);
 
     /// Returns a sentence from the cache. `key` consists of the text, "_" and the gender's name in
     /// AboutGender::GenderTag. If the sentence isn't in the cache, logs that and returns null.
     Sentence operator[](const std::string& key) const;
-    /// Returns the number of the voice that the service uses for `gender`. In spite of its name, this
-    /// function doesn't set anything.
+    /// Returns the number of the voice that the service uses for `gender`.
     static int32_t SetGender(Ivra::GenderType gender);
 
 protected:
@@ -73,7 +72,6 @@ private:
 
     using CacheEntry = std::pair<std::string, Sentence>;
 
-    /// Completes all pending requests with null. Called when their connection is lost or replaced.
     void GiveUpRequests();
     void SendHeartBeat();
     Sentence UseCached(const std::string& key);

@@ -11,6 +11,7 @@ namespace LOM::Moxel {
 
 namespace {
 
+/// Returns the number that begins at `offset`. Callers must check that `bytes` is long enough.
 template <typename T>
 T NumberAt(std::string_view bytes, size_t offset) {
     T number;
@@ -62,6 +63,7 @@ std::string AudioClipConvert::ToBytesPCM(const engine::AudioClip& clip, size_t f
     bytes.reserve(count * sizeof(int16_t));
     for (const float sample : clip.Samples().first(count)) {
         const auto value = static_cast<int16_t>(std::clamp(sample, -1.0f, 1.0f) * 32767);
+        // The low byte comes first.
         bytes += static_cast<char>(value);
         bytes += static_cast<char>(value >> 8);
     }

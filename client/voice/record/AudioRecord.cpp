@@ -18,6 +18,7 @@ constexpr double RetryInterval = 1;
 
 }  // namespace
 
+/// After StopRecord(), OnFrame() still closes the microphone first, and then opens it again.
 bool AudioRecord::StartRecord() {
     const bool isRecording = _mic && !m_mustClose;
     if (isRecording) return false;
@@ -31,6 +32,7 @@ void AudioRecord::StopRecord() {
     if (_mic) m_mustOpen = false;
 }
 
+/// Opens, reads or closes the microphone, depending on what was requested.
 void AudioRecord::OnFrame() {
     const double now = engine::Now();
     if (_mic) {
@@ -50,6 +52,7 @@ void AudioRecord::OnFrame() {
     }
 }
 
+/// Tries to open a microphone. If that fails, OnFrame() tries again after `RetryInterval` seconds.
 void AudioRecord::Open(double now) {
     try {
         _mic = OpenDevice();
@@ -63,15 +66,17 @@ void AudioRecord::Open(double now) {
         OnOpenFailed(now, "There is none, or it may not be used");
 }
 
+/// Stores the time of the failure. OnFrame() tries again `RetryInterval` seconds later.
 void AudioRecord::OnOpenFailed(double now, const std::string& reason) {
     _retryTime = now;
     // The next attempts may fail too. Log only the first one.
-    const bool wasReported = std::exchange(m_reported, true);
+    const bool wasReported = std::exchange(m_loggedOpenFailure, true);
     if (!wasReported) LoggerUtils::LogWarning("No microphone yet: " + reason, "AudioRecord");
 }
 
+/// Prepares to read the microphone that was just opened, from the beginning of its clip.
 void AudioRecord::OnOpened(double now) {
-    m_reported = false;
+    m_loggedOpenFailure = false;
     const engine::AudioClip& clip = *_mic->Clip();
     LoggerUtils::Log(engine::Format("mic sampleRate={0} channels={1} samples={2} length={3}", clip.Rate(),
                                     clip.Channels(), clip.Frames(), clip.Length()),
@@ -114,12 +119,14 @@ void AudioRecord::ReadSamples(double now) {
         const auto samples = std::span(_samples).first(newFrames * static_cast<size_t>(clip.Channels()));
         const size_t start = std::exchange(_lastPos, position);
         clip.Read(start, samples);
+        // The resampler passes the converted sound to RaiseAudioData().
         _resampler48k->Offer(samples);
     }
 
-    // If the microphone delivers nothing, close it in the next frame, and then open one again.
-    const bool isSilent = now - *_lastDataTime >= RetryInterval;
-    if (isSilent) {
+    // If no samples arrive, not even silent ones, the microphone may be unplugged. Close it in the next
+    // frame, and then open the first one that there is.
+    const bool deliversNothing = now - *_lastDataTime >= RetryInterval;
+    if (deliversNothing) {
         m_mustOpen = true;
         m_mustClose = true;
     }

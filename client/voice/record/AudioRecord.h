@@ -63,8 +63,8 @@ private:
     std::optional<AudioResampler> _resampler48k;
     /// Whether the application is paused. No microphone is opened during a pause.
     bool m_paused = false;
-    /// Whether the log already says that there is no microphone.
-    bool m_reported = false;
+    /// Whether the log already says that no microphone can be opened.
+    bool m_loggedOpenFailure = false;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Rtc

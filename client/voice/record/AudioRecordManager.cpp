@@ -13,12 +13,12 @@ namespace {
 /// Combines sources that can request the microphone, as in `m_requests`.
 constexpr int32_t Bits(auto... sources) { return (static_cast<int32_t>(sources) | ...); }
 
-/// A rule that decides whether the listeners of type `type` get sound or silence. They get sound if `source`
-/// has requested the microphone, but none of the `silencers` has. Voice rooms are an exception: during a
-/// call, they always get sound. `source` and `silencers` consist of the bits in RecordSourceType.
+/// A rule that decides whether a group of listeners gets sound or silence. It gets sound if `requester` has
+/// requested the microphone, but none of the `silencers` has. Voice rooms are an exception: during a call,
+/// they always get sound. `requester` and `silencers` consist of the bits in RecordSourceType.
 struct PriorityRule {
-    RecordDataType type;
-    int32_t source, silencers;
+    RecordDataType listeners;
+    int32_t requester, silencers;
 };
 
 using enum RecordSourceType;
@@ -46,6 +46,7 @@ void AudioRecordManager::OnCreated() {
     _record->AudioData += {this, &AudioRecordManager::OnAudioData};
 }
 
+/// Opens the microphone when the first part of the client requests it, and closes it after the last one.
 void AudioRecordManager::OnFrame() {
     const bool isRequested = m_requests != 0;
     if (isRequested == m_isRecording) return;
@@ -97,23 +98,26 @@ void AudioRecordManager::OnAudioData(std::span<const uint8_t> data) {
     }
 }
 
+/// Passes the current frame to each group of listeners. `PriorityRules` decide whether the group gets the
+/// sound or silence: a call, for example, silences the wake word.
 void AudioRecordManager::DeliverFrame() {
-    // Listeners may change `m_requests`. Use the same flags for all groups.
-    const int32_t flags = m_requests;
-    const bool isInCall = (flags & Bits(RecordTypeRtcCall)) != 0;
+    // Listeners may change `m_requests`. Use the same requests for all groups.
+    const int32_t requests = m_requests;
+    const bool isInCall = (requests & Bits(RecordTypeRtcCall)) != 0;
     for (const PriorityRule& rule : PriorityRules) {
-        const bool isForRooms = rule.type == RecordDataType::RecordTypeRtc;
-        const bool isRequested = (flags & rule.source) != 0;
-        const bool isSilenced = (flags & rule.silencers) != 0;
+        const bool isForVoiceRooms = rule.listeners == RecordDataType::RecordTypeRtc;
+        const bool isRequested = (requests & rule.requester) != 0;
+        const bool isSilenced = (requests & rule.silencers) != 0;
         // During a call, the voice rooms always get sound, because the call takes place in one of them.
-        const bool getsSound = (isRequested && !isSilenced) || (isForRooms && isInCall);
-        if (isForRooms)
-            CallListeners(GroupOf(rule.type), getsSound ? _data48k : _dataMute48k);
+        const bool getsSound = (isRequested && !isSilenced) || (isForVoiceRooms && isInCall);
+        if (isForVoiceRooms)
+            CallListeners(GroupOf(rule.listeners), getsSound ? _data48k : _dataMute48k);
         else
-            CallListeners(GroupOf(rule.type), getsSound ? _data16k : _dataMute16k);
+            CallListeners(GroupOf(rule.listeners), getsSound ? _data16k : _dataMute16k);
     }
 }
 
+/// Passes a frame of sound to the listeners in `group`. If one throws, the others still get the sound.
 void AudioRecordManager::CallListeners(Group& group, std::span<const uint8_t> frame) {
     // Unsubscribe() leaves entries without a listener.
     std::erase_if(group, [](const Entry& entry) { return !entry.listener || entry.listener.Expired(); });

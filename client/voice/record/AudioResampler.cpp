@@ -5,13 +5,13 @@
 
 namespace Telvo::Zuzi::QEL::Rtc {
 
-/// Returns the value between `y1` and `y2` on a smooth curve, a cubic B-spline.
+/// Interpolates on a smooth curve, a cubic B-spline.
 float AudioResampler::BsplineInterpolate4p3o(float y0, float y1, float y2, float y3, float x) {
     // Coefficients of the cubic polynomial between `y1` and `y2`.
-    const float neighbours = y0 + y2;
-    const float c0 = neighbours / 6 + 2 * y1 / 3;
+    const float neighbourSum = y0 + y2;
+    const float c0 = neighbourSum / 6 + 2 * y1 / 3;
     const float c1 = (y2 - y0) / 2;
-    const float c2 = neighbours / 2 - y1;
+    const float c2 = neighbourSum / 2 - y1;
     const float c3 = (y1 - y2) / 2 + (y3 - y0) / 6;
     return std::clamp(((c3 * x + c2) * x + c1) * x + c0, -1.0f, 1.0f);
 }
@@ -37,7 +37,7 @@ void AudioResampler::Offer(std::span<const float> samples) {
         else
             Interpolate(mixed);
     }
-    if (m_filled > 0) DeliverSamples();
+    if (m_outputBytes > 0) DeliverSamples();
 }
 
 /// Takes the next input sample, and writes the output samples that can now be calculated.
@@ -83,16 +83,17 @@ void AudioResampler::WriteInterpolated() {
     }
 }
 
+/// Appends a sample to the output, as a 16-bit number with the low byte first.
 void AudioResampler::Write(float sample) {
     // fmin() and fmax() also turn NaN into a valid number.
     const auto value = static_cast<int32_t>(std::fmin(std::fmax(sample * 32768, -32768.0f), 32767.0f));
-    _outputBuffer[m_filled++] = static_cast<uint8_t>(value);
-    _outputBuffer[m_filled++] = static_cast<uint8_t>(value >> 8);
-    if (m_filled == _outputBuffer.size()) DeliverSamples();
+    _outputBuffer[m_outputBytes++] = static_cast<uint8_t>(value);
+    _outputBuffer[m_outputBytes++] = static_cast<uint8_t>(value >> 8);
+    if (m_outputBytes == _outputBuffer.size()) DeliverSamples();
 }
 
 void AudioResampler::DeliverSamples() {
-    const size_t size = std::exchange(m_filled, 0);
+    const size_t size = std::exchange(m_outputBytes, 0);
     ResampleData.Raise(std::span(_outputBuffer).first(size));
 }
 

@@ -49,7 +49,7 @@ private:
     int32_t m_outputIndex = 1, m_inputIndex = 0;
     std::array<uint8_t, MaxSamples * 2> _outputBuffer;
     /// Number of bytes in `_outputBuffer` that weren't delivered yet.
-    size_t m_filled = 0;
+    size_t m_outputBytes = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::Rtc

@@ -22,6 +22,7 @@ public:
     size_t SampleCount() const { return m_recording ? m_recording->Position() : 0; }
 
 private:
+    /// Whether a recording is running, and when it began, in seconds of game time.
     bool m_isTiming = false;
     double m_startTime = 0;
 };

@@ -29,7 +29,8 @@ public:
     virtual bool Inited() const = 0;
 
     /// Joins the room. Returns the native library's result, or -1 before Init(). OnNearRoomLoginSuccess() is
-    /// raised after the login. `certPath` isn't used.
+    /// raised after the login. If `isEnable` is false, mutes the microphone; if it's true, leaves it as it
+    /// was. `certPath` isn't used.
     virtual int32_t Start(const std::string& certPath, const std::string& rtcToken,
                           const std::string& roomName, uint64_t roleID, bool isEnable) = 0;
     virtual void Stop() = 0;

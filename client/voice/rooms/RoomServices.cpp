@@ -9,12 +9,14 @@ using Frame::Common::HostHandles;
 using Frame::Common::LogExceptions;
 using World::Core::Utils::DataParser;
 
+/// Starts the native library for the first room that needs it.
 void Core::RtcLibrary::Init() {
     // Count the room after Init(), not before: if Init() throws, the room doesn't use the library.
     if (_refCount == 0) Adapter::RtcAdapter::Init();
     ++_refCount;
 }
 
+/// Stops the native library when no room needs it any more.
 void Core::RtcLibrary::Uninit() {
     if (_refCount == 0) return;
     --_refCount;
@@ -29,6 +31,7 @@ namespace {
 /// The library's event for a successful login. All other events are ignored.
 constexpr int32_t LoginSucceeded = 100;
 
+/// Raises the room's event when the login has succeeded.
 void NearRoomEventCallback(int32_t eventType, uint64_t, void* host) {
     LogExceptions("NearRoom.NearRoomEventCallback", [&] {
         const auto room = HostHandles::Resolve<NearRoomRtcService>(host);
@@ -36,6 +39,7 @@ void NearRoomEventCallback(int32_t eventType, uint64_t, void* host) {
     });
 }
 
+/// Raises the room's event with a text message from its servers. `host`: the room's handle.
 void NearRoomMessageCallback(void* message, int32_t len, void* host) {
     // Frees the message at the end, even if the room isn't in use any more.
     const Frame::Common::ScopedIntPtr buffer(message);
@@ -46,6 +50,7 @@ void NearRoomMessageCallback(void* message, int32_t len, void* host) {
     });
 }
 
+/// Raises the room's event with a text message from its servers. `host`: the room's handle.
 void PhoneRoomMessageCallback(void* message, int32_t len, void* host) {
     // Frees the message at the end, even if the room isn't in use any more.
     const Frame::Common::ScopedIntPtr buffer(message);
@@ -56,6 +61,7 @@ void PhoneRoomMessageCallback(void* message, int32_t len, void* host) {
     });
 }
 
+/// Raises the room's event when the login has succeeded.
 void LiveRoomEventCallback(int32_t eventType, uint64_t, void* host) {
     LogExceptions("LiveRoom.LiveRoomEventCallback", [&] {
         const auto room = HostHandles::Resolve<LiveRoomRtcService>(host);
@@ -63,30 +69,31 @@ void LiveRoomEventCallback(int32_t eventType, uint64_t, void* host) {
     });
 }
 
-/// Passes a video frame on to the listeners. If there are no listeners, releases the frame at once, because
-/// the library has only a few frames.
+/// Passes a video frame on to the listeners, one of which releases it. If there are no listeners, releases
+/// the frame here, because the library has only a few frames.
 void LiveRoomVideoArrivalCallback(void* yData, void* uvData, int32_t width, int32_t height, uint64_t userID,
                                   void* frameObj, void* host) {
     constexpr auto Where = "LiveRoom.LiveRoomVideoArrivalCallback";
-    bool hasListener = false;
+    bool isReleasedByListener = false;
     LogExceptions(Where, [&] {
         const auto room = HostHandles::Resolve<LiveRoomRtcService>(host);
         if (!room) return;
-        // If there are listeners, one of them releases the frame. Look for them in a copy of the list,
-        // because they may unsubscribe during the call.
+        // Use a copy of the list: a listener that unsubscribes during the call still releases the frame.
         const auto listeners = room->OnVideoArrival().Snapshot();
-        // If a listener throws, this value remains: assume that the listener still releases the frame.
-        hasListener = true;
+        // If a listener throws, this value remains. Assume that the frame is released nevertheless.
+        isReleasedByListener = true;
         listeners.RaiseOrThrow(yData, uvData, width, height, userID, frameObj);
-        // The call has removed listeners that don't exist any more, so the list may be empty now.
-        hasListener = !listeners.Empty();
+        // The call has removed listeners that don't exist any more. If none is left, nobody got the frame.
+        isReleasedByListener = !listeners.Empty();
     });
-    if (!hasListener)
+    if (!isReleasedByListener)
         LogExceptions(Where, [&] { Core::Adapter::LiveRoomAdapter::ReleaseVideoFrame(frameObj); });
 }
 
 }  // namespace
 
+/// Joins the room. The callbacks raise its events from then on. If `isEnable` is false, the microphone is
+/// muted.
 int32_t NearRoomRtcService::Start(const std::string& /*certPath*/, const std::string& rtcToken,
                                   const std::string& roomName, uint64_t roleID, bool isEnable) {
     SetCallback(Adapter::SetEventCallback, &NearRoomEventCallback);
@@ -106,6 +113,8 @@ int32_t LiveRoomRtcService::Start(const std::string& /*certPath*/, const std::st
     return Enter(rtcToken, roomName, roleID, isNormalMode);
 }
 
+/// Subscribes to a user's sound and video. The library wants to know the callback for each user's video
+/// before that. INearRoomRtcService explains the position and the volumes.
 void LiveRoomRtcService::SubscribeStreamWithPosition(uint64_t userID, float horiAngle, float vertAngle,
                                                      float distance, int32_t nearVolume,
                                                      int32_t mixerVolume) {

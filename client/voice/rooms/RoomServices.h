@@ -35,11 +35,13 @@ public:
         if (m_inited) return;
         Core::RtcLibrary::Init();
         m_inited = true;
+        // The library's callbacks look for an object of type `Room`, not of this base class.
         m_handle.Alloc(static_cast<Room*>(this));
     }
     void Uninit() override {
         if (!m_inited) return;
         m_inited = false;
+        // From now on, callbacks that the library still calls don't find this room.
         m_handle.Free();
         Core::RtcLibrary::Uninit();
     }
@@ -61,8 +63,8 @@ protected:
     void SetCallback(Function& set, Callback callback, User... user) const {
         Call(set, callback, user..., m_handle.Host());
     }
-    /// Joins the room. `flag` is empty, or the last argument of the library's function `Start`. Returns that
-    /// function's result, or -1 before Init().
+    /// Joins the room. `flag`: the last argument of the room's Start() if it's a flag, such as `isEnable`.
+    /// Returns the native library's result, or -1 before Init().
     template <typename... Flag>
     int32_t Enter(const std::string& rtcToken, const std::string& roomName, uint64_t roleID,
                   Flag... flag) const {

@@ -14,12 +14,13 @@ namespace {
 constexpr const char* SdkClass = "com.telvo.oru.asrwakeup3.core.wakeup.MyWakeup";
 constexpr const char* ListenerClass = "com.telvo.oru.asrwakeup3.core.wakeup.listener.IWakeupListener";
 
+/// Runs `call`, which calls the SDK. Logs exceptions, with `logName` as the name of the operation.
 template <typename Call>
-void CatchAndLog(const char* what, Call&& call) {
+void CatchAndLog(const char* logName, Call&& call) {
     try {
         call();
     } catch (const std::exception& error) {
-        LoggerUtils::LogWarning(engine::Format("Wakeup {0} failed: {1}", what, error.what()));
+        LoggerUtils::LogWarning(engine::Format("Wakeup {0} failed: {1}", logName, error.what()));
     }
 }
 
@@ -30,11 +31,11 @@ std::unique_ptr<IWakeup> MakeRecogniser() {
 
 using EventRaiser = void (*)(WakeupEvents& events, const JavaArguments& arguments);
 
-/// Returns a method for the SDK's listener, which calls `raise` with the method's arguments. After the
-/// recogniser was released, `host` is empty and the method does nothing.
-JavaObject::Method MakeListenerMethod(std::weak_ptr<std::shared_ptr<WakeupEvents>> host, EventRaiser raise) {
-    return [host = std::move(host), raise](const JavaArguments& arguments) {
-        if (const auto events = host.lock()) raise(**events, arguments);
+/// Returns a method for the SDK's listener. It calls `raise` with its arguments, or does nothing if Release()
+/// has destroyed the link to the events.
+JavaObject::Method MakeListenerMethod(std::weak_ptr<EventLink> weakLink, EventRaiser raise) {
+    return [weakLink = std::move(weakLink), raise](const JavaArguments& arguments) {
+        if (const auto link = weakLink.lock()) raise(*link->events, arguments);
         return JavaValue();
     };
 }
@@ -45,18 +46,20 @@ WakeupService::WakeupService() : _wakeup(MakeRecogniser()) {}
 
 bool WakeupAndroid::IsAvailable() { return engine::java::HasClass(SdkClass); }
 
+/// Creates the SDK's recogniser. If that fails, logs the reason, and the wake word isn't recognised. Throws a
+/// JavaError if there is no Android activity.
 void WakeupAndroid::Init(const std::string& wakeupAppId) {
     // Release the previous recogniser first, or it keeps listening.
     Release();
     const auto context = engine::java::CurrentActivity().Call<JavaObject>("getApplicationContext");
     CatchAndLog("init", [&] {
-        _handle = std::make_shared<Host>(events);
+        _handle = std::make_shared<EventLink>(EventLink{events});
         _wakeupObject = engine::java::New(SdkClass, context, wakeupAppId, MakeListener(_handle));
     });
 }
 
 /// Returns a listener for the SDK. The SDK calls it on its own thread, possibly even after Release().
-JavaObject WakeupAndroid::MakeListener(std::weak_ptr<Host> host) {
+JavaObject WakeupAndroid::MakeListener(std::weak_ptr<EventLink> link) {
     const auto onStart = [](WakeupEvents& events, const JavaArguments&) { events.OnWakeupStart.Raise(); };
     const auto onStop = [](WakeupEvents& events, const JavaArguments&) { events.OnWakeupStop.Raise(); };
     // The SDK also passes the recogniser's raw text as the last argument of the next two. It isn't used.
@@ -67,15 +70,15 @@ JavaObject WakeupAndroid::MakeListener(std::weak_ptr<Host> host) {
         events.OnWakeupError.Raise(/*errorCode=*/arguments.At<int32_t>(0),
                                    /*errorMsg=*/arguments.At<std::string>(1));
     };
-    return JavaObject(ListenerClass, {{"onStart", MakeListenerMethod(host, onStart)},
-                                      {"onStop", MakeListenerMethod(host, onStop)},
-                                      {"onSuccess", MakeListenerMethod(host, onSuccess)},
-                                      {"onError", MakeListenerMethod(host, onError)}});
+    return JavaObject(ListenerClass, {{"onStart", MakeListenerMethod(link, onStart)},
+                                      {"onStop", MakeListenerMethod(link, onStop)},
+                                      {"onSuccess", MakeListenerMethod(link, onSuccess)},
+                                      {"onError", MakeListenerMethod(link, onError)}});
 }
 
 template <typename... Args>
-void WakeupAndroid::CallSdk(const char* what, const char* method, const Args&... arguments) const {
-    if (_wakeupObject) CatchAndLog(what, [&] { _wakeupObject.Call(method, arguments...); });
+void WakeupAndroid::CallSdk(const char* logName, const char* method, const Args&... arguments) const {
+    if (_wakeupObject) CatchAndLog(logName, [&] { _wakeupObject.Call(method, arguments...); });
 }
 
 void WakeupAndroid::WritePcm(std::span<const uint8_t> data, int32_t len) {
@@ -84,9 +87,9 @@ void WakeupAndroid::WritePcm(std::span<const uint8_t> data, int32_t len) {
 }
 
 void WakeupAndroid::Release() {
-    // Without the handle, the SDK's listener raises no more events.
+    // Destroy the link to the events, so that the SDK's listener raises no more of them.
     _handle.reset();
-    CallSdk("release", "release");
+    CallSdk(/*logName=*/"release", /*method=*/"release");
     _wakeupObject = {};
 }
 

@@ -14,6 +14,12 @@ struct WakeupEvents {
     engine::SharedEvent<> OnWakeupStop;
 };
 
+/// The SDK's listener finds the events through this link. Release() destroys the link, not the events. If the
+/// SDK still calls the listener afterwards, no event is raised.
+struct EventLink {
+    std::shared_ptr<WakeupEvents> events;
+};
+
 /// Base class of the recognisers for the wake word. IWakeupService explains the functions.
 class IWakeup {
 public:
@@ -46,18 +52,14 @@ public:
     void Release() override;
 
 private:
-    /// Pointer through which the SDK's listener raises the events. The listener has only a weak reference to
-    /// this pointer. Release() destroys the pointer, so that the listener raises no events afterwards.
-    using Host = std::shared_ptr<WakeupEvents>;
-
-    static engine::JavaObject MakeListener(std::weak_ptr<Host> host);
-    /// Calls a method of the SDK's recogniser. Does nothing before Init(). Logs exceptions, with `what` as
+    static engine::JavaObject MakeListener(std::weak_ptr<EventLink> link);
+    /// Calls a method of the SDK's recogniser. Does nothing before Init(). Logs exceptions, with `logName` as
     /// the name of the operation.
     template <typename... Args>
-    void CallSdk(const char* what, const char* method, const Args&... arguments) const;
+    void CallSdk(const char* logName, const char* method, const Args&... arguments) const;
 
     engine::JavaObject _wakeupObject;
-    std::shared_ptr<Host> _handle;
+    std::shared_ptr<EventLink> _handle;
 };
 
 /// A recogniser that never recognises anything. Used on devices without an SDK for wake words.

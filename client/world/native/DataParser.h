@@ -14,6 +14,7 @@ namespace Telvo::Zuzi::QEL::World::Core::Utils {
 /// returns false and leaves `t` unchanged.
 class DataParser {
 public:
+    /// Reads a protobuf message. If the data is invalid, returns false and leaves `t` unchanged.
     template <typename T>
     static bool Parse(const void* dataPtr, int32_t length, std::shared_ptr<T>& t) {
         if (!dataPtr || length < 0) return false;

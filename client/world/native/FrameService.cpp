@@ -16,10 +16,11 @@ void FrameService::Init(const Protocol::FrameOptions& frameOptions, InitCallback
 }
 
 void FrameService::Uninit() {
-    // Callbacks that the library still makes after this have no effect.
+    // Calling a null delegate does nothing, so the library may still make callbacks.
     mInitCallback = nullptr;
     mLogCallback = nullptr;
     FrameAdapter::Uninit();
+    // Pending requests get no response any more, so this calls their handlers with an error.
     Common::HostHandles::GiveUpRequests();
 }
 
@@ -40,6 +41,7 @@ void FrameService::OnInit(int32_t code) {
     Common::LogExceptions("Frame.FrameInitCallback", [&] { mInitCallback(code); });
 }
 
+/// Called by the native core with a text for the log.
 void FrameService::OnLog(int32_t level, void* data, int32_t len) {
     // Frees `data` at the end.
     const Common::ScopedIntPtr buffer(data);

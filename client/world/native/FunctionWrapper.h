@@ -40,12 +40,13 @@ class FunctionAssistant {
     using Wrapper = FunctionWrapper<T...>;
 
 public:
+    /// Passes a response to the handler of its request. `host` is the request's handle.
     static void Callback(int32_t status, void* data, int32_t len, void* host) {
         Frame::Common::LogExceptions("FunctionAssistant.Callback", [&] {
             constexpr bool IsOnlyStatus = sizeof...(T) == 0;
             if constexpr (IsOnlyStatus) {
                 const auto wrapper = TakeWrapper(host);
-                // The library may still have sent data. Free it without reading it.
+                // The library may still have sent data. It wants such data to be freed with this function.
                 if (data) Adapter::WorldAdapter::MemoryFree(data);
                 if (wrapper) wrapper->HandleInvoke(status);
             } else {
@@ -58,8 +59,8 @@ public:
     }
 
 private:
-    /// Releases the request's handle `host`, and returns the wrapper that it stands for. Returns null if the
-    /// response came twice or too late, or if `host` belongs to an object of another type.
+    /// Releases the request's handle `host`, and returns the wrapper that it stands for. Returns null if
+    /// `host` is null or belongs to an object of another type, or if the response came twice or too late.
     static std::shared_ptr<Wrapper> TakeWrapper(void* host) {
         auto wrapper = Frame::Common::HostHandles::Resolve<Wrapper>(host);
         if (host) Frame::Common::HostHandles::Release(host);

@@ -14,6 +14,7 @@ auto& HostHandles::Entries() {
     return entries;
 }
 
+/// Returns a new handle for the object in `entry`.
 void* HostHandles::Add(Entry entry) {
     // Handles are numbers that count up from 1: null means "no handle", and no handle is used twice.
     static uintptr_t lastHandle = 0;
@@ -22,13 +23,14 @@ void* HostHandles::Add(Entry entry) {
     return reinterpret_cast<void*>(lastHandle);
 }
 
-std::shared_ptr<void> HostHandles::Find(void* host, const std::type_info& kind) {
+/// Returns the object with this handle. Null if there is no such handle, or if the object is of another type.
+std::shared_ptr<void> HostHandles::Find(void* host, const std::type_info& type) {
     const auto found = Entries().find(reinterpret_cast<uintptr_t>(host));
     if (found == Entries().end()) return nullptr;
 
     const Entry& entry = found->second;
-    const bool hasKind = *entry.kind == kind;
-    return hasKind ? entry.object : nullptr;
+    const bool hasType = *entry.type == type;
+    return hasType ? entry.object : nullptr;
 }
 
 bool HostHandles::Release(void* host) {
@@ -41,6 +43,7 @@ bool HostHandles::Release(void* host) {
 size_t HostHandles::Count() { return Entries().size(); }
 
 void HostHandles::GiveUpRequests() {
+    // Only requests have a function `giveUp`. The other entries receive events, and keep their handles.
     std::vector<Entry> requests;
     for (const auto& [handle, entry] : Entries()) {
         if (entry.giveUp) requests.push_back(entry);

@@ -16,7 +16,7 @@ public:
     /// Returns a new handle for the object, and keeps the object alive until the handle is released.
     template <typename T>
     static void* Register(std::shared_ptr<T> object) {
-        // Only requests have a function GiveUp(). Objects that receive events don't.
+        // GiveUp() calls the handler of a request with an error. Objects that receive events don't have it.
         void (*giveUp)(void*) = nullptr;
         if constexpr (requires { object->GiveUp(); }) {
             giveUp = [](void* request) { static_cast<T*>(request)->GiveUp(); };
@@ -35,20 +35,20 @@ public:
     static size_t Count();
 
     /// Ends all requests that wait for a response: releases their handles, and calls their handlers with an
-    /// error.
+    /// error. Call this when the native libraries have stopped, because no response will arrive any more.
     static void GiveUpRequests();
 
 private:
     struct Entry {
         std::shared_ptr<void> object;
         /// Type with which the object was registered.
-        const std::type_info* kind;
+        const std::type_info* type;
         /// Calls the object's GiveUp(). Null if the object isn't a request.
         void (*giveUp)(void* request);
     };
 
     static void* Add(Entry entry);
-    static std::shared_ptr<void> Find(void* host, const std::type_info& kind);
+    static std::shared_ptr<void> Find(void* host, const std::type_info& type);
     static auto& Entries();
 };
 
@@ -60,7 +60,8 @@ public:
     HandleWrapper& operator=(const HandleWrapper&) = delete;
     ~HandleWrapper() { Free(); }
 
-    /// Registers `object`, which must own or outlive this wrapper. Does nothing if there's already a handle.
+    /// Creates the handle that stands for `object` in calls to the native library. `object` must own or
+    /// outlive this wrapper. Does nothing if there's already a handle.
     template <typename T>
     void Alloc(T* object) {
         if (handle) return;

@@ -12,6 +12,7 @@ namespace Telvo::Zuzi::QEL::Frame::Common {
 
 namespace {
 
+/// Returns the folder in the setting `libraries` or, if that is empty, the program's own folder.
 std::filesystem::path LibraryFolder() {
     const std::string& folder = engine::Settings::Get().libraries;
     if (!folder.empty()) return folder;

@@ -26,39 +26,41 @@ std::tuple<const T*, int32_t> ToNative(const std::vector<T>& list) {
 }
 
 /// Converts the C++ values in `args` to C types, and calls a native function with them.
-template <typename Entry, typename... Args>
-auto CallNative(Entry& entry, const Args&... args) {
+template <typename Native, typename... Args>
+auto CallNative(Native& function, const Args&... args) {
     auto nativeArgs = std::tuple_cat(ToNative(args)...);
-    static_assert(std::is_same_v<decltype(nativeArgs), typename Entry::Arguments>,
+    static_assert(std::is_same_v<decltype(nativeArgs), typename Native::Arguments>,
                   "The values must have the types of the C function's arguments, in their order");
-    return std::apply(entry, std::move(nativeArgs));
+    return std::apply(function, std::move(nativeArgs));
 }
 
 // The next three classes wrap the three kinds of native functions. Callers pass C++ values, which are
 // converted to C types.
 
 /// A native function without a response.
-template <auto& Entry>
+template <auto& Native>
 struct Command {
     template <typename... Args>
     void operator()(const Args&... args) const {
-        CallNative(Entry, args...);
+        CallNative(Native, args...);
     }
 };
 
-/// A native function that returns its result immediately. A call stores the result in `t`, which is a number,
-/// a text or a message. If there's no result, the call returns false and leaves `t` unchanged.
-template <auto& Entry>
+/// A native function that returns its result immediately. A call stores the result in `result`, which is a
+/// number, a text or a message. If there's no result, the call returns false and leaves `result` unchanged.
+template <auto& Native>
 struct Getter {
+    /// Returns false and leaves `result` unchanged if there's no result. The native function then returns 0.
     template <typename T, typename... Args>
-    bool operator()(T& t, const Args&... args) const {
+    bool operator()(T& result, const Args&... args) const {
         if constexpr (std::is_arithmetic_v<T>) {
-            return CallNative(Entry, args..., &t) != 0;
+            return CallNative(Native, args..., &result) != 0;
         } else {
+            // The native function allocates the data. `buffer` frees it at the end.
             Frame::Common::ScopedIntPtr buffer;
             int32_t length = 0;
-            const bool hasResult = CallNative(Entry, args..., &buffer.Data(), &length) != 0;
-            return hasResult && DataParser::Parse(buffer.Data(), length, t);
+            const bool hasResult = CallNative(Native, args..., &buffer.Data(), &length) != 0;
+            return hasResult && DataParser::Parse(buffer.Data(), length, result);
         }
     }
 };
@@ -69,17 +71,17 @@ struct Getter {
 ///     static constexpr Request<WorldAdapter::GetSpaceList, SCSpaceListRes> GetSpaceList{};
 ///
 ///     GetSpaceList([](int32_t status, std::shared_ptr<SCSpaceListRes> reply) { ... }, worldId);
-template <auto& Entry, typename... T>
+template <auto& Native, typename... T>
 struct Request {
     template <typename... Args>
     void operator()(Function::Callback<T...> func, const Args&... args) const {
         // Find the function before registering the handler. If the function is missing, Bind() throws, and a
         // registered handler would never be released.
-        Entry.Bind();
+        Native.Bind();
 
         auto wrapper = std::make_shared<FunctionWrapper<T...>>(std::move(func));
         void* const handle = Frame::Common::HostHandles::Register(std::move(wrapper));
-        CallNative(Entry, args..., &FunctionAssistant<T...>::Callback, handle);
+        CallNative(Native, args..., &FunctionAssistant<T...>::Callback, handle);
     }
 };
 

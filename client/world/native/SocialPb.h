@@ -17,7 +17,8 @@ using PbEvent = engine::Event<std::shared_ptr<Message>>;
 
 /// Base class for the friend, message and phone parts of the native library qelb_world. Each part sends its
 /// own events, which consist of a type number and a message. The derived class `Pb` defines the part's native
-/// functions (Adapter), its texts for the log (Trace, Place), and which event each number raises (OnEvent).
+/// functions (Adapter), its texts for the log (LogFormat, CallbackName), and which event each number raises
+/// (OnEvent).
 ///
 /// If an event comes without data, its message is empty. If the data is damaged, an error is logged and no
 /// event is raised: otherwise, a damaged friend list would look like an empty one.
@@ -38,6 +39,8 @@ protected:
         int32_t length;
     };
 
+    /// Raises the event with the message in `bytes`. If there's no data, the message is empty. Throws if the
+    /// data is damaged.
     template <typename Message>
     static void Raise(const PbEvent<Message>& event, Bytes bytes) {
         auto message = std::make_shared<Message>();
@@ -49,10 +52,12 @@ protected:
     }
 
 private:
+    /// Called by the native library. `host` is the handle of the Pb object.
     static void EventCallback(int32_t type, void* data, int32_t len, void* host) {
+        // Frees `data` at the end.
         Frame::Common::ScopedIntPtr buffer(data);
-        Frame::Common::LogExceptions(Pb::Place, [&] {
-            engine::LogInfo(Pb::Trace, type, reinterpret_cast<uintptr_t>(data), len);
+        Frame::Common::LogExceptions(Pb::CallbackName, [&] {
+            engine::LogInfo(Pb::LogFormat, type, reinterpret_cast<uintptr_t>(data), len);
             const auto pb = Frame::Common::HostHandles::Resolve<Pb>(host);
             if (pb) pb->OnEvent(type, {data, len});
         });
@@ -64,8 +69,8 @@ private:
 class FriendPb : public SocialPb<FriendPb> {
 public:
     using Adapter = Core::Adapter::FriendAdapter;
-    static constexpr auto Trace = "FriendEventAssistantCallback(type={0}, data={1}, len={2})";
-    static constexpr auto Place = "Friend.FriendEventAssistantCallback";
+    static constexpr auto LogFormat = "FriendEventAssistantCallback(type={0}, data={1}, len={2})";
+    static constexpr auto CallbackName = "Friend.FriendEventAssistantCallback";
 
     enum FriendEventType : int32_t {
         FRIEND_REQUEST_ANSWERED = 1,
@@ -120,8 +125,8 @@ public:
 class MessagePb : public SocialPb<MessagePb> {
 public:
     using Adapter = Core::Adapter::MessageAdapter;
-    static constexpr auto Trace = "MessageEventCallback(type={0}, len={2})";
-    static constexpr auto Place = "Message.MessageEventCallback";
+    static constexpr auto LogFormat = "MessageEventCallback(type={0}, len={2})";
+    static constexpr auto CallbackName = "Message.MessageEventCallback";
 
     enum MessageEventType : int32_t { MESSAGE_RECEIVED = 1, ENTER_CHANNEL = 2, LEAVE_CHANNEL = 3 };
 
@@ -143,12 +148,12 @@ public:
         }
     }
 
-    using Sent = Proto::BizObject::QELSendChatMessageRes;
+    using SendResponse = Proto::BizObject::QELSendChatMessageRes;
     using Messages = Proto::SCMsgPushChatMessageUpd;
 
-    static constexpr Request<Adapter::SendC2CTextMessage, Sent> SendC2CTextMessage{};
-    static constexpr Request<Adapter::SendC2CRichTextMessage, Sent> SendC2CRichTextMessage{};
-    static constexpr Request<Adapter::SendC2CVoiceMessage, Sent> SendC2CVoiceMessage{};
+    static constexpr Request<Adapter::SendC2CTextMessage, SendResponse> SendC2CTextMessage{};
+    static constexpr Request<Adapter::SendC2CRichTextMessage, SendResponse> SendC2CRichTextMessage{};
+    static constexpr Request<Adapter::SendC2CVoiceMessage, SendResponse> SendC2CVoiceMessage{};
     static constexpr Command<Adapter::MarkC2CMessageAsReadByIds> MarkC2CMessageAsReadByIds{};
     static constexpr Command<Adapter::MarkC2CMessageAsReadByTimeStamp> MarkC2CMessageAsReadByTimeStamp{};
     static constexpr Request<Adapter::GetUnreadC2CMessageCount, Proto::BizObject::QELUnReadChatMessageCount>
@@ -160,7 +165,7 @@ public:
     static constexpr Request<Adapter::GetC2CHistoryMessage, Messages> GetC2CHistoryMessage{};
     static constexpr Getter<Adapter::GetC2CHistoryMessageSync> GetC2CHistoryMessageSync{};
     static constexpr Command<Adapter::PullC2COfflineMessage> PullC2COfflineMessage{};
-    static constexpr Request<Adapter::SendChannelTextMessage, Sent> SendChannelTextMessage{};
+    static constexpr Request<Adapter::SendChannelTextMessage, SendResponse> SendChannelTextMessage{};
     static constexpr Request<Adapter::LeaveChannel> LeaveChannel{};
     static constexpr Request<Adapter::GetChannelList, Proto::SCMsgPullChannelListRes> GetChannelList{};
     static constexpr Request<Adapter::GetSystemChannelList, Proto::SCMsgPullSystemChannelListRes>
@@ -172,8 +177,8 @@ public:
 class PhonePb : public SocialPb<PhonePb> {
 public:
     using Adapter = Core::Adapter::PhoneAdapter;
-    static constexpr auto Trace = "PhoneEventAssistantCallback(type={0}, data={1}, len={2})";
-    static constexpr auto Place = "Phone.PhoneEventAssistantCallback";
+    static constexpr auto LogFormat = "PhoneEventAssistantCallback(type={0}, data={1}, len={2})";
+    static constexpr auto CallbackName = "Phone.PhoneEventAssistantCallback";
 
     enum PhoneEventType : int32_t { PHONE_CALL = 0, PHONE_ANSWERED = 1, PHONE_HANG_UP = 2, PHONE_ABORT = 3 };
 

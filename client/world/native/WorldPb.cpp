@@ -19,7 +19,7 @@ engine::Payload ReadText(const void* data, int32_t length) {
     return text;
 }
 
-/// Returns an empty message if the event has no data. If the data is damaged, also logs an error.
+/// Parses an event's message. Never returns null: if the data is missing or damaged, the message is empty.
 template <typename T>
 engine::Payload ReadMessage(const void* data, int32_t length) {
     auto message = std::make_shared<T>();
@@ -67,6 +67,7 @@ constexpr std::array<PayloadReader, 31> PayloadReaders = {
     ReadMessage<Proto::SCMsgChangeSessionIDUpd>,   // SESSION_ID_UPD
 };
 
+/// Called by the native library. `host` is the handle of the WorldPb object.
 void WorldEventCallback(int32_t type, int32_t errorCode, int32_t detailErrorCode, void* data, int32_t len,
                         void* host) {
     // Frees `data` at the end.

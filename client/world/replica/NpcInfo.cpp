@@ -10,6 +10,8 @@ using Core::RaiseOrLog;
 
 namespace {
 
+/// Adds the variables of an update to `kept`. Removed variables stay there; only their names are marked as
+/// deleted. The mark stays even if the server sets the variable again.
 void Merge(VarPool& kept, const VarPool& incoming) {
     for (const auto& [name, variable] : incoming.AllVars) kept.AllVars[name] = variable;
     for (const std::string& name : incoming.DelVars) {

@@ -35,7 +35,8 @@ struct NpcInfo : CharInfo {
     /// their names are added to DelVars.
     void Update(const NpcInfo& objData, const QELBase::Proto::GameObject::MsgNpc& msgNpc);
     void ReceiveInteractionUpd(const std::string& cmd);
-    /// Removes all listeners from the four events of this NPC.
+    /// Removes all listeners from the four events of this NPC. Call this when the NPC's object in the scene
+    /// is deleted or replaced.
     void ClearEvent();
 };
 

@@ -36,10 +36,13 @@ void ReplaceAndRaise(std::shared_ptr<Record>& record, const std::shared_ptr<Reco
     RaiseOrLog(event, record);
 }
 
+/// Updates the gender, the name, the head icon and the outfit. An empty text means that the value hasn't
+/// changed.
 void UpdateAttributes(PlayerInfo& self, const PlayerInfo& incoming) {
     bool changed = self.Gender != incoming.Gender;
     self.Gender = incoming.Gender;
-    if (incoming.Name && !incoming.Name->empty()) changed |= AssignIfSet(self.Name, incoming.Name);
+    const bool hasName = incoming.Name && !incoming.Name->empty();
+    if (hasName) changed |= AssignIfSet(self.Name, incoming.Name);
     changed |= AssignIfNotEmpty(self.HeadIcon, incoming.HeadIcon);
     changed |= AssignIfNotEmpty(self.Equipment, incoming.Equipment);
     if (changed) RaiseOrLog(self.OnAttributeChanged, self.shared_from_this());
@@ -50,7 +53,7 @@ void UpdateFace(PlayerInfo& self, const PlayerInfo& incoming) {
     const bool hasNewVersion = incoming.FacesVersion && incoming.FacesVersion != self.FacesVersion;
     const bool hasNewFace = hasNewMode || hasNewVersion;
     if (hasNewFace) {
-        // These three are replaced together, even by missing values.
+        // These three describe one face, so replace them together, even by missing values.
         self.FaceModeId = incoming.FaceModeId;
         self.FacesVersion = incoming.FacesVersion;
         self.FacesToken = incoming.FacesToken;
@@ -68,15 +71,16 @@ void UpdateFace(PlayerInfo& self, const PlayerInfo& incoming) {
 void UpdateTransfiguration(PlayerInfo& self, const VarPool& pool, bool isNewTemplate) {
     bool changed = isNewTemplate;
     if (const auto newAvatar = PlayerInfo::ReadTransfiguration(pool)) {
-        // If the text is empty, the player looks as usual. Raise the event in this case, even if nothing has
-        // changed.
+        // An empty text means that the server has removed the variable, and that the player looks as usual. A
+        // removal always counts as a change.
         changed |= newAvatar->empty() || *newAvatar != self.Transfiguration;
         self.Transfiguration = *newAvatar;
     }
     if (changed) RaiseOrLog(self.OnTransfigurationChanged, self.Transfiguration);
 }
 
-/// If the update changes the variable `key`, stores its value in `animation` and raises `event`.
+/// If the update removes the variable `key` or gives it a new value, stores the new text in `animation` and
+/// raises `event`.
 void UpdateAnimation(std::string& animation, const PlayerInfo& incoming, std::string_view key,
                      const engine::Event<const std::string&>& event) {
     bool changed = false;
@@ -87,7 +91,7 @@ void UpdateAnimation(std::string& animation, const PlayerInfo& incoming, std::st
 }
 
 /// Updates id and start time of the animation that the player shows. They belong together: if one of them
-/// changes, takes both from the update, even if the update doesn't contain the other one.
+/// changes, takes both from the update. If the update doesn't contain the other one, that becomes empty.
 void UpdatePlayingAnimation(PlayerInfo& self, const PlayerInfo& incoming) {
     bool changed = false;
     std::string& id = self.PlayingAnimationId;
@@ -101,8 +105,10 @@ void UpdatePlayingAnimation(PlayerInfo& self, const PlayerInfo& incoming) {
     RaiseOrLog(self.OnPlayingAnimationChanged, id, time);
 }
 
-/// Updates Basicstate without raising its event. Returns whether the update has removed or changed the state.
+/// Updates Basicstate. Returns whether the update has removed or changed the state. UpdateVariables() then
+/// raises the event.
 bool UpdateBasicState(PlayerInfo& self, const VarPool& pool) {
+    // A removal always counts as a change, even if there was no state.
     if (pool.IsDeleted(Key::BasicState)) {
         self.Basicstate.clear();
         return true;
@@ -111,6 +117,8 @@ bool UpdateBasicState(PlayerInfo& self, const VarPool& pool) {
     return state && AssignIfNotEmpty(self.Basicstate, *state);
 }
 
+/// Updates everything that the player's variables tell, such as the avatar and the animations.
+/// `isNewTemplate`: whether the update has changed the template for the player's usual look.
 void UpdateVariables(PlayerInfo& self, const PlayerInfo& incoming, bool isNewTemplate) {
     const VarPool& pool = *incoming.Pool;
     UpdateTransfiguration(self, pool, isNewTemplate);
@@ -125,8 +133,9 @@ void UpdateVariables(PlayerInfo& self, const PlayerInfo& incoming, bool isNewTem
     UpdateAnimation(self.AvatarAnimation, incoming, Key::AvatarAnimation, self.OnAnimationChanged);
     UpdatePlayingAnimation(self, incoming);
 
+    // `Pool` holds only the variables of the latest update.
     if (!pool.Empty()) self.Pool = incoming.Pool;
-    // Raise this event after Pool is set, because listeners read the new variables.
+    // Raise this event last, because its listener in NetworkPlayer uses the new `Pool`.
     if (hasNewState) RaiseOrLog(self.OnBasicstateChanged, self.Basicstate);
 }
 
@@ -145,11 +154,12 @@ void UpdateVehicle(PlayerInfo& self, const PlayerInfo& incoming) {
 
 void UpdatePosition(PlayerInfo& self, const PlayerInfo& incoming) {
     const EWalkAction action = incoming.EAction;
-    // An update contains only the end of a move.
+    // The update only tells where the move ends.
     const Vector3 unknownStart{};
 
     const bool isOnVehicle = self.IsBindVehicle && self.BindInfo;
     if (isOnVehicle) {
+        // UpdateVehicle() has already replaced `BindInfo` by the update's.
         const auto poseOnVehicle = self.BindInfo->RelativeTransInfo;
         if (poseOnVehicle) {
             self.ReceivePlayerRelativeWalk(poseOnVehicle->Direction, unknownStart, poseOnVehicle->Position,
@@ -196,6 +206,7 @@ void PlayerInfo::ReceivePlayerChanged(const PlayerInfo& msgPlayer) {
     ReplaceAndRaise(Activity, msgPlayer.Activity, OnActivityChanged);
 
     for (const auto& [part, pose] : msgPlayer.SubTransInfo) ReceiveBodyChange(part, pose);
+    // Update the vehicle first, because the position may be relative to it.
     UpdateVehicle(*this, msgPlayer);
     UpdatePosition(*this, msgPlayer);
 }
@@ -254,7 +265,8 @@ void PlayerInfo::ReceivePlayerRelativeWalk(Vector3 direction, Vector3 startPos, 
 }
 
 void PlayerInfo::ReceiveBodyChange(int32_t bodyPart, std::shared_ptr<TransformInfo> transformInfo) {
-    // Body parts that the record doesn't have yet aren't added.
+    // Listeners get the poses of all body parts, but the record only stores those of the parts that it
+    // already has.
     auto* storedPose = SubTransInfo.Find(bodyPart);
     if (storedPose) *storedPose = transformInfo;
     RaiseOrLog(OnBodyChanged, bodyPart, transformInfo);
@@ -272,7 +284,7 @@ std::optional<std::string> PlayerInfo::ReadTransfiguration(const VarPool& pool) 
     return VarText(pool.GetVar(Key::ShapeShiftAvatarID)) + " " + VarText(pool.GetVar(Key::ShapeShiftParam));
 }
 
-/// Returns a variable's text from `update`, and sets `hasChanged` to true if that changes `currentValue`.
+/// Reads a variable, and notes in `hasChanged` whether the update changes it.
 std::string PlayerInfo::CheckNetMsgVar(const MapObjectInfo& update, std::string_view key,
                                        const std::string& currentValue, bool& hasChanged) {
     if (!update.Pool) return {};

@@ -85,11 +85,12 @@ struct PlayerInfo : CharInfo, std::enable_shared_from_this<PlayerInfo> {
     /// Transfiguration, Basicstate and the animations are cleared if the update lists their variables as
     /// removed.
     void ReceivePlayerChanged(const PlayerInfo& msgPlayer);
-    /// Copies all data of `msgPlayer` except CliType and EAction, including empty and missing values. Raises
-    /// no events.
+    /// Replaces all data except CliType and EAction, even by empty values. `msgPlayer` is the complete record
+    /// that the server sends when the user enters a space. Raises no events.
     void UpdateAllFileds(const PlayerInfo& msgPlayer);
 
-    /// Raises OnMove. Afterwards, if `updateTransInfo` is true, sets TransInfo to the end of the move.
+    /// Tells the listeners of OnMove that the player moves. Afterwards, if `updateTransInfo` is true, stores
+    /// the end of the move as the player's pose. Pass false if TransInfo has the new pose already.
     void ReceivePlayerWalk(engine::Vector3 direction, engine::Vector3 startPos, engine::Vector3 endPos,
                            EWalkAction walkAction, bool updateTransInfo);
     /// Raises OnMove for a move relative to the player's vehicle. TransInfo doesn't change.
@@ -98,12 +99,12 @@ struct PlayerInfo : CharInfo, std::enable_shared_from_this<PlayerInfo> {
     void ReceiveBodyChange(int32_t bodyPart, std::shared_ptr<TransformInfo> transformInfo);
     void ReceiveInteractionUpd(const std::string& cmd);
 
-    /// Reads the value for the field Transfiguration from a player's variables. Returns `std::nullopt` if
-    /// they don't contain it.
+    /// Returns the value for the field Transfiguration: id and parameter of the avatar that the player has
+    /// changed into. Returns `std::nullopt` if the variables don't contain it.
     static std::optional<std::string> ReadTransfiguration(const VarPool& pool);
     /// Returns the variable `key` from an update as text; empty if there is none. Sets `hasChanged` to true
     /// if the update removes the variable or gives it a new value: one that isn't empty and differs from
-    /// `currentValue`. Otherwise leaves `hasChanged` as it is.
+    /// `currentValue`. Otherwise leaves `hasChanged` as it is, so that one flag can serve several variables.
     static std::string CheckNetMsgVar(const MapObjectInfo& update, std::string_view key,
                                       const std::string& currentValue, bool& hasChanged);
 };

@@ -17,6 +17,7 @@ namespace {
 // ToObject() fills in the members of ObjectInfo, ToMapObject() those of MapObjectInfo, and ToChar() those of
 // CharInfo. ToChar() calls ToMapObject(), which calls ToObject().
 
+/// Creates a record of the class T, and fills the members that it inherits from ObjectInfo.
 template <typename T>
 std::shared_ptr<T> ToObject(const GameObject::MsgGameObjectBase& source) {
     if (!IsPresent(source)) return nullptr;
@@ -27,13 +28,15 @@ std::shared_ptr<T> ToObject(const GameObject::MsgGameObjectBase& source) {
     return object;
 }
 
+/// Creates a record of the class T, and fills the members that it inherits from MapObjectInfo.
 template <typename T>
 std::shared_ptr<T> ToMapObject(const GameObject::MsgGameMapObject& source) {
     auto object = ToObject<T>(RequirePresent(source.msgobject()));
     object->EAction = static_cast<EWalkAction>(source.eaction());
     object->TransInfo = ToTransformInfo(source.msgposdir());
-    for (const auto& part : source.msgsubposdirs()) {
-        object->SubTransInfo.Set(part.bodypart(), ToTransformInfo(part.msgposdir()));
+    // The poses of body parts.
+    for (const auto& pose : source.msgsubposdirs()) {
+        object->SubTransInfo.Set(pose.bodypart(), ToTransformInfo(pose.msgposdir()));
     }
     object->WorldId = source.msgworldid().nid();
     object->SpaceId = source.msgspaceid().nid();
@@ -55,6 +58,7 @@ std::shared_ptr<ClientFunction> ToClientFunction(const GameObject::MsgClientFunc
     return function;
 }
 
+/// Creates a record of the class T (a player or NPC), and fills the members that it inherits from CharInfo.
 template <typename T>
 std::shared_ptr<T> ToChar(const GameObject::MsgChar& source) {
     auto character = ToMapObject<T>(RequirePresent(source.msgmapobj()));
@@ -80,23 +84,26 @@ void ReadPersonalCopy(PlayerInfo& player, const std::string& list) {
     player.SelfCopyName = firstCopy.GetValue("copy_name", "");
 }
 
-/// Sets the members of `player` whose values are among the player's variables.
+/// Sets the members of `player` that the server sends as variables, such as the avatar and the animations.
 void ReadVariables(PlayerInfo& player) {
     using Key = NetworkObjectParamsKey;
     const VarPool& pool = *player.Pool;
     player.Transfiguration = PlayerInfo::ReadTransfiguration(pool).value_or("");
     player.PlayerAllGears = VarText(pool.GetVar(Key::PlayerAllGearsStatus));
     player.Basicstate = VarText(pool.GetVar(Key::BasicState));
+    // GetNetMsgVar() returns an empty text if the server has removed an animation. VarText() wouldn't.
     player.DefaultAvatarAnimation = GetNetMsgVar(player, Key::DefaultAvatarAnimation);
     player.AvatarAnimation = GetNetMsgVar(player, Key::AvatarAnimation);
     player.PlayingAnimationId = GetNetMsgVar(player, Key::PlayingAnimationId);
     player.PlayingAnimationTime = GetNetMsgVar(player, Key::PlayingAnimationTime);
 
-    // Damaged JSON in this variable must not keep the rest of the player's data from being read.
-    const std::string copies = VarText(pool.GetVar(Key::PlayerCopyId));
-    if (!copies.empty()) CatchAndLog([&] { ReadPersonalCopy(player, copies); });
+    // The player's personal copies of spaces are a JSON array. If it's damaged, still read the player's other
+    // data.
+    const std::string personalCopies = VarText(pool.GetVar(Key::PlayerCopyId));
+    if (!personalCopies.empty()) CatchAndLog([&] { ReadPersonalCopy(player, personalCopies); });
 }
 
+/// Converts the vehicle that a character is on. Returns null if there is none.
 std::shared_ptr<VehicleBindInfo> ToBindInfo(const GameObject::MsgBind& source) {
     if (!IsPresent(source)) return nullptr;
     return std::make_shared<VehicleBindInfo>(RequirePresent(source.msgbindid()).nid(),
@@ -144,6 +151,8 @@ std::shared_ptr<PlayerInfo> ToPlayer(const GameObject::MsgPlayer& source) {
     player->UserId = source.nuserid();
     player->AppealNO = source.nappealno();
     player->HeadIcon = source.strheadicon();
+    // The message may be an update that contains only what has changed. An empty member means "unchanged"
+    // then, but 0 would be a new value.
     if (source.has_nsitno()) player->SitNO = source.nsitno();
     if (source.has_clitype()) player->CliType = source.clitype();
     if (source.has_facemodeid()) player->FaceModeId = source.facemodeid();
@@ -188,6 +197,7 @@ std::shared_ptr<TransformInfo> ToTransformInfo(Vector3 direction, Vector3 positi
     return std::make_shared<TransformInfo>(position, direction);
 }
 
+/// Converts the changed and removed settings of a character.
 std::shared_ptr<RoleConfigs> ToRoleConfigs(const GameObject::MsgRoleConfigs& source) {
     if (!IsPresent(source)) return nullptr;
     auto configs = std::make_shared<RoleConfigs>();
@@ -236,6 +246,8 @@ std::shared_ptr<PackItem> ToPackItem(const GameObject::MsgPackItem& source) {
     return item;
 }
 
+/// Converts the player's tasks: the running, finished and removed ones, and those that the player can't
+/// accept again yet ("frozen").
 std::shared_ptr<Task> ToTask(const GameObject::MsgTask& source) {
     if (!IsPresent(source)) return nullptr;
     auto task = std::make_shared<Task>();
@@ -259,6 +271,8 @@ std::shared_ptr<TaskDoing> ToTaskDoing(const GameObject::MsgTaskDoing& source) {
     return task;
 }
 
+/// Converts the player's activities: the running and removed ones, and those that the player can't accept
+/// again yet ("frozen").
 std::shared_ptr<Activity> ToActivity(const GameObject::MsgTaskActivity& source) {
     if (!IsPresent(source)) return nullptr;
     auto activity = std::make_shared<Activity>();

@@ -16,13 +16,13 @@ namespace {
 /// messages has no effect here, because each value contains the next message as plain bytes.
 constexpr int MaxDepth = 100;
 
-VarValue ToObject(const GameObject::MsgVarAny& source, int level);
-std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source, int level);
+VarValue ToObject(const GameObject::MsgVarAny& source, int depth);
+std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source, int depth);
 
 /// Parses the message inside `source`, and returns the result of `read` for it. Returns `std::monostate` if
 /// the message is damaged.
 template <typename Message, typename Read>
-VarValue Unpack(const GameObject::MsgVarAny& source, Read read) {
+VarValue ParseAs(const GameObject::MsgVarAny& source, Read read) {
     auto message = QELBase::Proto::Parse<Message>(source.byval());
     return message ? VarValue(read(*message)) : VarValue();
 }
@@ -32,31 +32,31 @@ std::string ToValidUtf8(std::string text) {
     return engine::RepairUtf8(text);
 }
 
-/// Reads a table or a pair. `level` is the depth of the values in it.
-VarValue ToTableOrPair(const GameObject::MsgVarAny& source, int level) {
+/// Reads a table or a pair. `depth` is the number of tables and pairs around the values in it.
+VarValue ToTableOrPair(const GameObject::MsgVarAny& source, int depth) {
     if (source.etype() == GameObject::Table) {
-        return Unpack<GameObject::MsgVarTable>(source, [&](auto& table) { return ToTable(table, level); });
+        return ParseAs<GameObject::MsgVarTable>(source, [&](auto& table) { return ToTable(table, depth); });
     }
-    return Unpack<GameObject::MsgVarPair>(source, [&](auto& pair) {
-        return std::make_shared<VarPair>(ToObject(pair.anykey(), level), ToObject(pair.anyval(), level));
+    return ParseAs<GameObject::MsgVarPair>(source, [&](auto& pair) {
+        return std::make_shared<VarPair>(ToObject(pair.anykey(), depth), ToObject(pair.anyval(), depth));
     });
 }
 
-/// Converts a value that is contained in `level` tables and pairs.
-VarValue ToObject(const GameObject::MsgVarAny& source, int level) {
+/// Converts a value. `depth` is the number of tables and pairs around it.
+VarValue ToObject(const GameObject::MsgVarAny& source, int depth) {
     switch (source.etype()) {
         case GameObject::Number:
-            return Unpack<GameObject::MsgVarNumber>(source, [](auto& number) { return number.i64val(); });
+            return ParseAs<GameObject::MsgVarNumber>(source, [](auto& number) { return number.i64val(); });
         case GameObject::Boolean:
-            return Unpack<GameObject::MsgVarBoolean>(source, [](auto& flag) { return flag.bval(); });
+            return ParseAs<GameObject::MsgVarBoolean>(source, [](auto& flag) { return flag.bval(); });
         case GameObject::String:
-            return Unpack<GameObject::MsgVarString>(
+            return ParseAs<GameObject::MsgVarString>(
                 source, [](auto& text) { return ToValidUtf8(std::move(*text.mutable_strval())); });
         case GameObject::Float:
-            return Unpack<GameObject::MsgVarFloat>(source, [](auto& number) { return number.fval(); });
+            return ParseAs<GameObject::MsgVarFloat>(source, [](auto& number) { return number.fval(); });
         case GameObject::Table:
         case GameObject::Pair:
-            return level < MaxDepth ? ToTableOrPair(source, level + 1) : VarValue();
+            return depth < MaxDepth ? ToTableOrPair(source, depth + 1) : VarValue();
         default:
             return {};
     }
@@ -86,13 +86,13 @@ void SetEntry(VarTable& table, const VarKey& key, VarValue value) {
     }
 }
 
-/// Converts a table. `level` is the depth of the values in it.
-std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source, int level) {
+/// Converts a table. `depth` is the depth of the values in it, which MaxDepth limits.
+std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source, int depth) {
     auto table = std::make_shared<VarTable>();
     table->ForceAll = source.bforceall();
     for (const auto& entry : source.arrallvar()) {
         const auto key = ToKey(entry.anykey());
-        if (key) SetEntry(*table, *key, ToObject(entry.anyval(), level));
+        if (key) SetEntry(*table, *key, ToObject(entry.anyval(), depth));
     }
     for (const auto& deleted : source.arrdelvarkeys()) {
         if (auto key = ToKey(deleted)) table->DeletedVarKeys.push_back(std::move(*key));
@@ -102,12 +102,14 @@ std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source, int lev
 
 }  // namespace
 
-VarValue ToObject(const GameObject::MsgVarAny& source) { return ToObject(source, /*level=*/0); }
+VarValue ToObject(const GameObject::MsgVarAny& source) { return ToObject(source, /*depth=*/0); }
 
 std::shared_ptr<VarTable> ToTable(const GameObject::MsgVarTable& source) {
-    return IsPresent(source) ? ToTable(source, /*level=*/0) : nullptr;
+    return IsPresent(source) ? ToTable(source, /*depth=*/0) : nullptr;
 }
 
+/// Converts a variable, with the flags that tell who receives it. A flag that the message leaves out stays
+/// true.
 std::shared_ptr<VarObj> ToVarObj(const GameObject::MsgVarObj& source) {
     if (!IsPresent(source)) return nullptr;
     auto variable = std::make_shared<VarObj>();
@@ -127,6 +129,7 @@ std::shared_ptr<VarPool> ToVarPool(const GameObject::MsgVarPool& source) {
     return pool;
 }
 
+/// Returns JSON such as {"AllVars":{"a":"x","n":5},"DelVars":["d"]}.
 std::string VarsToJson(const VarPool::VarMap& AllVars, const std::vector<std::string>& DelVars) {
     using engine::JsonData;
     JsonData variables = JsonData::Object();

@@ -63,6 +63,7 @@ void PassCommand(std::shared_ptr<Record> receiver, const std::string& command) {
 // --- Roles and spaces
 
 void WorldContext::UpdateRoleList(const QELBase::Proto::SCRoleListRes& roleList) {
+    // The list also tells when each avatar model may be used.
     AvatarExpire = nullptr;
     if (!roleList.modelconfig().empty()) {
         CatchAndLog([&] { AvatarExpire = JsonData::Parse(roleList.modelconfig()); });
@@ -74,6 +75,7 @@ void WorldContext::UpdateRoleList(const QELBase::Proto::SCRoleListRes& roleList)
     SelectFirstRole();
 }
 
+/// Makes the first character in RoleList the local player. If the list is empty, there is none.
 void WorldContext::SelectFirstRole() {
     if (RoleList.empty()) {
         selectedPlayer = nullptr;
@@ -85,7 +87,8 @@ void WorldContext::SelectFirstRole() {
         return;
     }
 
-    // The local player's record stays the same object, and keeps the data that the list doesn't contain.
+    // Others listen to the events of the local player's record, so update the record instead of replacing it.
+    // Its other members are updated when the user enters a space.
     selectedPlayer->Id = firstRole->Id;
     selectedPlayer->Gender = firstRole->Gender;
     selectedPlayer->Name = firstRole->Name;
@@ -107,6 +110,7 @@ std::shared_ptr<EnterWorldUpd> WorldContext::SolveEnterWorldUpd(
     const auto player = ToPlayer(source);
 
     EnterWorldSpaceTimestamp = timeStamp;
+    // The message contains no world and no space if the user has left the world.
     if (IsPresent(msg.msgworldspace())) StoreSpaceParams(msg.msgworldspace());
     UpdateChatBan(*player);
     UpdateLocalPlayer(player);
@@ -114,12 +118,14 @@ std::shared_ptr<EnterWorldUpd> WorldContext::SolveEnterWorldUpd(
     CurrentWorld = world;
     CurrentSpace = space;
     InitPosition = player->Position();
+    // Without a direction in the message, InitRotation keeps its old value.
     if (source.msgchar().msgmapobj().msgposdir().has_msgdirection()) {
         InitRotation = engine::Quaternion::Euler(player->Direction());
     }
     return MakeEnterWorldUpd(msg);
 }
 
+/// Returns the data for the listeners of ENTER_WORLD_SUCCESS. Call this after storing the new space's state.
 std::shared_ptr<EnterWorldUpd> WorldContext::MakeEnterWorldUpd(
     const QELBase::Proto::SCEnterWordSpaceUpd& msg) const {
     auto entered = std::make_shared<EnterWorldUpd>();
@@ -136,6 +142,7 @@ std::shared_ptr<EnterWorldUpd> WorldContext::MakeEnterWorldUpd(
     return entered;
 }
 
+/// Updates the local player from the record that came with the entry into a space.
 void WorldContext::UpdateLocalPlayer(const std::shared_ptr<PlayerInfo>& player) {
     const bool isOtherRole = !selectedPlayer || selectedPlayer->Id != player->Id;
     // Change `selectedPlayer` to this character's record from the role list, if there is one.
@@ -144,7 +151,8 @@ void WorldContext::UpdateLocalPlayer(const std::shared_ptr<PlayerInfo>& player) 
     // Hold the record, because a listener may replace `selectedPlayer`.
     const auto localPlayer = selectedPlayer;
     if (localPlayer) {
-        // The first call raises the events, the second one also copies empty and missing values.
+        // ReceivePlayerChanged() raises the events, but skips empty values. UpdateAllFileds() then takes
+        // these over, too.
         localPlayer->ReceivePlayerChanged(*player);
         localPlayer->UpdateAllFileds(*player);
     } else {
@@ -152,12 +160,14 @@ void WorldContext::UpdateLocalPlayer(const std::shared_ptr<PlayerInfo>& player) 
     }
 }
 
+/// Reads from the player's variables how often the user was banned from the chat (ForbidCnt), and for how
+/// many more seconds (UnForbidTime).
 void WorldContext::UpdateChatBan(const PlayerInfo& player) {
     // Forget the chat ban if the user has entered the space with a different character than last time. For
     // the same character, the old values stay valid unless `player` has new ones.
-    const bool isOtherRole = player.Id != m_enteredId;
+    const bool isOtherRole = player.Id != m_lastEnteredId;
     if (isOtherRole) ForbidCnt = UnForbidTime = 0;
-    m_enteredId = player.Id;
+    m_lastEnteredId = player.Id;
     if (!player.Pool) return;
 
     using Key = NetworkObjectParamsKey;
@@ -177,6 +187,8 @@ std::shared_ptr<SpaceChangedUpd> WorldContext::ExtractSpaceParam(const GameObjec
     return std::make_shared<SpaceChangedUpd>(CurrentSpaceInitParams, CurrentSpaceCopyId);
 }
 
+/// Stores the variables (as JSON) and the copy id of the space that the user is in. A copy is an instance of
+/// a space.
 void WorldContext::StoreSpaceParams(const GameObject::MsgWorldSpace& space) {
     const auto& id = space.msgobject().instanceid();
     const bool isCopy = id.etype() == GameObject::Copy;
@@ -213,6 +225,7 @@ void WorldContext::SolveNearByUpd(const QELBase::Proto::SCMsgNearbyUpd& msg, Wor
     }
 }
 
+/// Adds or updates the player, the NPC, or both, that a message contains.
 void WorldContext::ProcNearby(const GameObject::MsgAnyMapObject& nearbyObj,
                               const WorldEventList& worldEvent) {
     // An error in one part must not keep the other part from being read.
@@ -238,6 +251,7 @@ void WorldContext::AddOrUpdateNpc(const GameObject::MsgNpc& message, const World
     const auto npc = ToNpc(message);
     const auto known = Find(nearByObjects, npc->Id);
     if (known) {
+        // The record doesn't tell which values the update contains, so Update() looks at the message, too.
         known->Update(*npc, message);
     } else {
         nearByObjects.Set(npc->Id, npc);
@@ -277,6 +291,7 @@ bool WorldContext::IsReplaceLogout(const QELBase::Proto::SCInteractionUpd& msg) 
     return msg.dstids().empty() && msg.strcmd() == strReplaceLogout;
 }
 
+/// Handles a move of a nearby player. Throws if a part of the move is missing.
 void WorldContext::SolvePlayerWalk(const QELBase::Proto::CSCliPlayerWalkReq& message) {
     const auto direction = ToVector(RequirePresent(message.msgdir()));
     const auto start = ToVector(RequirePresent(message.msgstartpos()));
@@ -289,6 +304,7 @@ void WorldContext::SolvePlayerWalk(const QELBase::Proto::CSCliPlayerWalkReq& mes
     }
 }
 
+/// Handles a new pose of a nearby player's body part.
 void WorldContext::SolveBodyChange(const QELBase::Proto::CSCliBodyPartChgPosReq& message) {
     // Throw if a part of the pose is missing. ToTransformInfo() would replace it by zero.
     const auto& pose = message.msgposdir();

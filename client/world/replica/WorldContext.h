@@ -71,19 +71,23 @@ public:
     // also use it to raise the client's own events, types 1000 to 1004. `worldEvent` is a copy of the event:
     // if a listener is added or removed while a message is handled, that takes effect with the next message.
 
-    /// Handles the entry into a space. If the message doesn't contain the local player, throws and changes
-    /// nothing.
+    /// Handles the entry into a space, and returns the data for the event's listeners. If the message doesn't
+    /// contain the local player, throws and changes nothing.
     std::shared_ptr<Protocol::EnterWorldUpd> SolveEnterWorldUpd(
         const QELBase::Proto::SCEnterWordSpaceUpd& msg, uint64_t timeStamp);
     /// Stores and returns the variables and the copy id of `space`. Returns null if the message didn't
     /// contain the space.
     std::shared_ptr<Protocol::SpaceChangedUpd> ExtractSpaceParam(
         const QELBase::Proto::GameObject::MsgWorldSpace& space);
+    /// Stores the list of the user's characters, and makes the first one the local player.
     void UpdateRoleList(const QELBase::Proto::SCRoleListRes& roleList);
-    /// Updates the players and NPCs nearby. Handles removals first, then additions and changes.
+    /// Updates the players and NPCs nearby, and tells the listeners of `worldEvent` who appears and who
+    /// leaves. Handles removals first, then additions and changes.
     void SolveNearByUpd(const QELBase::Proto::SCMsgNearbyUpd& msg, WorldEventList worldEvent);
     /// Updates the local player or a nearby one. Ignores players who aren't nearby.
     void SolvePlayerChanged(const std::shared_ptr<Protocol::PlayerInfo>& mp);
+    /// Passes a command of the server to the players and NPCs that it's for. If the command says that the
+    /// account has logged in on another device, raises REPLACE_LOGOUT and clears the state.
     void SolveInteractionUpd(const QELBase::Proto::SCInteractionUpd& msg, WorldEventList worldEvent);
     // The next two functions throw if the message doesn't contain the player, the move or the pose.
     void SolvePlayerWalk(const QELBase::Proto::CSCliPlayerWalkReq& message);
@@ -91,24 +95,19 @@ public:
 
     /// Removes all nearby players and NPCs. Raises no events.
     void ClearNearby();
-    /// Resets the state when the account's session ends. The space's variables and the chat ban stay until
-    /// the next entry into a space, and AvatarExpire until the next role list.
+    /// Resets the state when the account's session ends. The other members are updated by the next role list
+    /// (AvatarExpire) and by the next entry into a space.
     void Clear();
 
 private:
-    /// Stores the variables and the copy id of the space that the user is in.
     void StoreSpaceParams(const QELBase::Proto::GameObject::MsgWorldSpace& space);
-    /// Returns the data of the event for the entry into a space, whose state has been stored already.
     std::shared_ptr<Protocol::EnterWorldUpd> MakeEnterWorldUpd(
         const QELBase::Proto::SCEnterWordSpaceUpd& msg) const;
-    /// Makes the first character in RoleList the local player. If the list is empty, there is none.
     void SelectFirstRole();
     /// Makes the user's character with this id the local player. Does nothing if RoleList doesn't have it.
     void FindPlayerAndSet(uint64_t instanceId);
-    /// Updates the local player from the record that came with the entry into a space.
     void UpdateLocalPlayer(const std::shared_ptr<Protocol::PlayerInfo>& player);
     void UpdateChatBan(const Protocol::PlayerInfo& player);
-    /// Adds or updates the player, the NPC, or both, that a message contains.
     void ProcNearby(const QELBase::Proto::GameObject::MsgAnyMapObject& nearbyObj,
                     const WorldEventList& worldEvent);
     void AddOrUpdatePlayer(const QELBase::Proto::GameObject::MsgPlayer& message,
@@ -119,7 +118,7 @@ private:
     Protocol::PlayerDictionary nearByPlayers;
     Protocol::NpcDictionary nearByObjects;
     /// Id of the player that ForbidCnt and UnForbidTime belong to.
-    uint64_t m_enteredId = 0;
+    uint64_t m_lastEnteredId = 0;
 };
 
 }  // namespace Telvo::Zuzi::QEL::World::Core

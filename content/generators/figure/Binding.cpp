@@ -19,7 +19,7 @@ float DistanceTo(const BoneCapsule& capsule, Vector3 p) {
 }
 
 /// Returns the end of a bone: the next joint or, for the last bone of a chain, a point a little beyond its
-/// own joint.
+/// own joint. `name` is without "left_" or "right_"; `side` is -1 for left bones.
 Vector3 BoneEnd(const Skeleton& skeleton, const BodyMeasures& measures, const std::string& name, float side) {
     const auto mirrorForLeft = [&](Vector3 p) { return Vector3{p.x * side, p.y, p.z}; };
     const auto pairedJoint = [&](const char* bone) {
@@ -32,7 +32,7 @@ Vector3 BoneEnd(const Skeleton& skeleton, const BodyMeasures& measures, const st
     if (name == "shoulder") return pairedJoint("upper_arm");
     if (name == "upper_arm") return pairedJoint("lower_arm");
     if (name == "lower_arm") return pairedJoint("hand");
-    if (name == "hand") return mirrorForLeft(FromHand(measures, {0.075f, 0, 0}));
+    if (name == "hand") return mirrorForLeft(FromHand(measures, {0.075f, 0, 0}));  // near the knuckles
     if (name == "upper_leg") return pairedJoint("lower_leg");
     if (name == "lower_leg") return pairedJoint("foot");
     if (name == "foot") return pairedJoint("toes");
@@ -99,10 +99,10 @@ void MixWithNeighbours(std::vector<Weights>& weights, const std::vector<std::vec
 
 /// A bone of the face in the skeleton. For a pair, there is one on each side.
 struct HeadBone {
-    const FaceBone& shape;
-    float side;     // -1 for the left bone of a pair, else 1
-    size_t parent;  // index in the list of HeadBones()
-    uint16_t bone;  // index in the skeleton
+    const FaceBone& faceBone;
+    float side;          // -1 for the left bone of a pair, else 1
+    size_t parentIndex;  // in the list of HeadBones()
+    uint16_t bone;       // index in the skeleton
 };
 
 /// Returns the bones that are described by `faceBones`, which must outlive the result. Parents come first.
@@ -110,20 +110,22 @@ std::vector<HeadBone> HeadBones(const std::vector<FaceBone>& faceBones, const Sk
     std::vector<HeadBone> result;
     for (const FaceBone& faceBone : faceBones) {
         for (const float side : {-1.0f, 1.0f}) {
-            // Add single bones only once, in the second round.
+            // Add single bones only once, with 1 as their side.
             if (!faceBone.pair && side < 0) continue;
 
-            size_t parent = 0;
+            // A paired bone's parent is a single bone, or the bone of another pair on the same side. The
+            // first bone has no parent in this list.
+            size_t parentIndex = 0;
             for (size_t i = 0; i < result.size(); ++i) {
                 const HeadBone& other = result[i];
-                const bool isParent = std::string_view(other.shape.name) == faceBone.parent &&
-                                      (!other.shape.pair || other.side == side);
-                if (isParent) parent = i;
+                const bool isParent = std::string_view(other.faceBone.name) == faceBone.parent &&
+                                      (!other.faceBone.pair || other.side == side);
+                if (isParent) parentIndex = i;
             }
 
             std::string name = faceBone.name;
             if (faceBone.pair) name = (side < 0 ? "left_" : "right_") + name;
-            result.push_back({faceBone, side, parent, static_cast<uint16_t>(skeleton.Find(name))});
+            result.push_back({faceBone, side, parentIndex, static_cast<uint16_t>(skeleton.Find(name))});
         }
     }
     return result;
@@ -131,13 +133,15 @@ std::vector<HeadBone> HeadBones(const std::vector<FaceBone>& faceBones, const Sk
 
 }  // namespace
 
+/// Returns the volumes around the named bones, for Bind(). Names of paired bones are without "left_" or
+/// "right_", and stand for both bones.
 std::vector<BoneCapsule> BoneCapsules(const Skeleton& skeleton, const BodyMeasures& measures,
                                       std::span<const char* const> bones) {
     std::vector<BoneCapsule> result;
     for (const std::string name : bones) {
         const bool isSingle = name == "hips" || name == "spine" || name == "chest" || name == "neck";
         for (const float side : {-1.0f, 1.0f}) {
-            // Add single bones only once, in the first round.
+            // Add single bones only once.
             if (isSingle && side > 0) continue;
             const int bone = skeleton.Find(isSingle ? name : (side < 0 ? "left_" : "right_") + name);
             result.push_back({bone, skeleton.bones[bone].position, BoneEnd(skeleton, measures, name, side),
@@ -147,6 +151,7 @@ std::vector<BoneCapsule> BoneCapsules(const Skeleton& skeleton, const BodyMeasur
     return result;
 }
 
+/// Binds each vertex to the nearest bone, then blends the weights along the surface over `softness` metres.
 void Bind(Surface& surface, const std::vector<BoneCapsule>& capsules, float softness) {
     // Bind each vertex to the nearest bone.
     std::vector<Weights> weights(surface.VertexCount());
@@ -161,18 +166,18 @@ void Bind(Surface& surface, const std::vector<BoneCapsule>& capsules, float soft
 
     // Find the neighbours of each vertex, and the average length of an edge.
     std::vector<std::vector<uint32_t>> neighbours(surface.VertexCount());
-    double length = 0;
+    double totalLength = 0;
     for (size_t corner = 0; corner < surface.triangles.size(); ++corner) {
         const bool isLastOfTriangle = corner % 3 == 2;
         const size_t nextCorner = isLastOfTriangle ? corner - 2 : corner + 1;
         const uint32_t from = surface.triangles[corner], to = surface.triangles[nextCorner];
         neighbours[from].push_back(to);
-        length += Distance(surface.positions[from], surface.positions[to]);
+        totalLength += Distance(surface.positions[from], surface.positions[to]);
     }
-    const double edge = length / static_cast<double>(surface.triangles.size());
+    const double edgeLength = totalLength / static_cast<double>(surface.triangles.size());
 
     // The weights spread like heat: it takes n * n rounds until they have spread over n edges.
-    const int rounds = std::clamp(static_cast<int>(std::lround(std::pow(softness / edge, 2.0))), 1, 60);
+    const int rounds = std::clamp(static_cast<int>(std::lround(std::pow(softness / edgeLength, 2.0))), 1, 60);
     for (int round = 0; round < rounds; ++round) MixWithNeighbours(weights, neighbours);
 
     surface.weights.clear();
@@ -185,6 +190,7 @@ void BindTo(Surface& surface, int bone) {
     surface.weights.assign(surface.VertexCount(), weights);
 }
 
+/// Binds a mesh of the head to the bones of the face and, at its lower end, to the neck bone.
 void BindHead(Surface& surface, const Skeleton& skeleton, const BodyMeasures& measures) {
     const std::vector<FaceBone> faceBones = FaceBones(measures.head);
     const std::vector<HeadBone> headBones = HeadBones(faceBones, skeleton);
@@ -192,17 +198,17 @@ void BindHead(Surface& surface, const Skeleton& skeleton, const BodyMeasures& me
 
     surface.weights.clear();
     for (const Vector3& vertex : surface.positions) {
-        const Vector3 position = (vertex - measures.headMiddle) / measures.headScale;
-        const float neckWeight = NeckWeight(position);
-        // The neck gets its weight, and the head's first bone gets the rest. Each further bone then takes its
-        // share from the weight of its parent.
+        const Vector3 inHeadSpace = (vertex - measures.headMiddle) / measures.headScale;
+        const float neckWeight = NeckWeight(inHeadSpace);
+        // The weights are in the order of `headBones`, with the neck at the end. The first bone gets what the
+        // neck leaves. Each further bone then takes its share from the weight of its parent.
         std::vector<std::pair<float, uint16_t>> weights{{1 - neckWeight, headBones[0].bone}};
         for (size_t i = 1; i < headBones.size(); ++i) {
             const HeadBone& headBone = headBones[i];
             // The shares are defined for the right side, so mirror positions for bones of the left side.
-            const Vector3 onRight{position.x * headBone.side, position.y, position.z};
-            float& parentWeight = weights[headBone.parent].first;
-            const float taken = parentWeight * headBone.shape.share(onRight);
+            const Vector3 onRight{inHeadSpace.x * headBone.side, inHeadSpace.y, inHeadSpace.z};
+            float& parentWeight = weights[headBone.parentIndex].first;
+            const float taken = parentWeight * headBone.faceBone.share(onRight);
             parentWeight -= taken;
             weights.emplace_back(taken, headBone.bone);
         }
@@ -211,6 +217,7 @@ void BindHead(Surface& surface, const Skeleton& skeleton, const BodyMeasures& me
     }
 }
 
+/// Binds each eyeball to the bone of its eye.
 void BindEyes(Surface& eyes, const Skeleton& skeleton) {
     const auto left = static_cast<uint16_t>(skeleton.Find("left_whole_eye"));
     const auto right = static_cast<uint16_t>(skeleton.Find("right_whole_eye"));
@@ -219,16 +226,18 @@ void BindEyes(Surface& eyes, const Skeleton& skeleton) {
         eyes.weights.push_back({{position.x < 0 ? left : right}, {1}});
 }
 
+/// Removes very small weights, then gives the bones that are still in use new indices, from 0. Returns the
+/// old index for each new one.
 std::vector<int> RemoveUnusedBones(const std::vector<Surface*>& surfaces) {
     // Smallest weight that is kept. It is the same for all meshes, so that vertices where two meshes meet
     // lose the same bones. Otherwise, a gap would open between the meshes.
-    constexpr float Least = 0.02f;
+    constexpr float LeastWeight = 0.02f;
     std::map<uint16_t, uint16_t> newIndices;  // by old index; 0 until all bones in use are known
     for (Surface* surface : surfaces) {
         for (BoneWeights& bound : surface->weights) {
             float sum = 0;
             for (float& weight : bound.weights) {
-                if (weight < Least) weight = 0;
+                if (weight < LeastWeight) weight = 0;
                 sum += weight;
             }
             // The remaining weights of a vertex must have the sum 1 again.

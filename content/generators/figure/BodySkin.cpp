@@ -10,11 +10,13 @@ namespace content {
 
 BodySkin::BodySkin(const BodyMeasures& measures, const Skeleton& skeleton, const BodyField& body)
     : m_measures(measures), m_skeleton(skeleton) {
+    // The bones that move clothes.
     constexpr const char* Bones[] = {"hips",      "spine", "chest",     "neck",      "shoulder", "upper_arm",
                                      "lower_arm", "hand",  "upper_leg", "lower_leg", "foot"};
-    const float wide = measures.Wrist().x + 0.08f;
+    // A coarse mesh of the body. Clothes take their bone weights from its vertices: see WeightsAt().
+    const float halfWidth = measures.Wrist().x + 0.08f;
     m_surface = Polygonise(SmoothUnion(0.02f, {body.torso, body.arms, body.legs, body.neck}),
-                           {{-wide, -0.06f, -0.20f}, {wide, measures.neck + 0.12f, 0.20f}}, 0.020f);
+                           {{-halfWidth, -0.06f, -0.20f}, {halfWidth, measures.neck + 0.12f, 0.20f}}, 0.020f);
 
     std::vector<BoneCapsule> capsules = BoneCapsules(skeleton, measures, Bones);
     for (BoneCapsule& bone : capsules) {
@@ -23,9 +25,10 @@ BodySkin::BodySkin(const BodyMeasures& measures, const Skeleton& skeleton, const
         if (skeleton.bones[bone.bone].name.ends_with("upper_leg"))
             bone.from = Lerp(bone.from, bone.to, 0.16f);
     }
-    content::Bind(m_surface, capsules, 0.045f);
+    content::Bind(m_surface, capsules, /*softness=*/0.045f);
 }
 
+/// Returns the bone weights that the body has near a position.
 BoneWeights BodySkin::WeightsAt(Vector3 position) const {
     float nearestSquared = 1e9f;
     for (const Vector3& p : m_surface.positions)
@@ -52,6 +55,7 @@ void BodySkin::Bind(Surface& surface) const {
     for (const Vector3& position : surface.positions) surface.weights.push_back(WeightsAt(position));
 }
 
+/// Binds cloth that hangs from the hips around both legs.
 void BodySkin::BindSkirt(Surface& surface) const {
     const auto find = [&](const char* bone) { return static_cast<uint16_t>(m_skeleton.Find(bone)); };
     const uint16_t hips = find("hips");
@@ -60,13 +64,13 @@ void BodySkin::BindSkirt(Surface& surface) const {
 
     surface.weights.clear();
     for (const Vector3& position : surface.positions) {
-        // `hangs` is 0 where the cloth moves with the hips and 1 where it hangs around the legs. In between,
-        // it is the weight that the leg bones have on the body under the cloth.
+        // `hangWeight` is 0 where the cloth moves with the hips and 1 where it hangs around the legs. In
+        // between, it is the weight that the leg bones have on the body under the cloth.
         const BoneWeights body = WeightsAt(position);
         const bool isBelowHips = position.y < m_measures.leg.y - 0.12f;
-        float hangs = isBelowHips ? 1.0f : 0.0f;
-        for (size_t i = 0; i < body.bones.size() && hangs < 1; ++i) {
-            if (body.bones[i] == leftLeg || body.bones[i] == rightLeg) hangs += body.weights[i];
+        float hangWeight = isBelowHips ? 1.0f : 0.0f;
+        for (size_t i = 0; i < body.bones.size() && hangWeight < 1; ++i) {
+            if (body.bones[i] == leftLeg || body.bones[i] == rightLeg) hangWeight += body.weights[i];
         }
 
         // Hanging cloth moves with the skirt's bones in front and at the back, and with a leg at the sides.
@@ -75,7 +79,8 @@ void BodySkin::BindSkirt(Surface& surface) const {
         const uint16_t skirt = out.z > 0 ? skirtFront : skirtBack;
         const uint16_t leg = position.x > 0 ? rightLeg : leftLeg;
         surface.weights.push_back(
-            {{hips, skirt, leg}, {1 - hangs, hangs * skirtShare, hangs * (1 - skirtShare), 0}});
+            {{hips, skirt, leg},
+             {1 - hangWeight, hangWeight * skirtShare, hangWeight * (1 - skirtShare), 0}});
     }
 }
 

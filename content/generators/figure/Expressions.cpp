@@ -35,7 +35,8 @@ float JawWeight(const Face& face, Vector3 p) {
     const float weight = Lerp(sharp, gradual, SmoothStep(width * 0.35f, width * 1.02f, across));
 
     // Keep the edge of the face still, where it meets the skull.
-    return weight * SmoothStep(0.002f, 0.045f, p.z - (0.006f - 0.16f * p.y));
+    const float inFrontOfEdge = p.z - FaceEdge(p);  // metres
+    return weight * SmoothStep(0.002f, 0.045f, inFrontOfEdge);
 }
 
 /// Returns how close a point is to the lips: 1 in their middle, falling to 0 at a distance of about `reach`
@@ -51,11 +52,12 @@ float LowerLipWeight(const Face& face, Vector3 p) { return LipWeight(face, p, 0.
 
 // --- Jaw and mouth
 
+/// Returns the offset of the point `p` when the lower jaw opens wide. It turns around its hinge.
 Vector3 JawOpen(const Face& face, Vector3 p) {
     // Lower the upper teeth while the mouth opens. At rest, they are hidden behind the upper lip.
     if (face.matter == FaceMatter::UpperTeeth) return {0, -0.0062f, 0};
     const Vector3 hinge{0, -0.022f, 0.004f};
-    const Vector3 turned = hinge + Quaternion::AngleAxis(17, {1, 0, 0}) * (p - hinge);
+    const Vector3 turned = hinge + Quaternion::AngleAxis(/*degrees=*/17, {1, 0, 0}) * (p - hinge);
     return (turned - p) * JawWeight(face, p);
 }
 Vector3 JawForward(const Face& face, Vector3 p) { return Vector3{0, 0, 0.0055f} * JawWeight(face, p); }
@@ -64,31 +66,38 @@ Vector3 JawAside(const Face& face, Vector3 p) { return Vector3{0.0060f, 0, 0} * 
 /// Returns the offset that brings the lips together again while the jaw is open.
 Vector3 MouthClose(const Face& face, Vector3 p) {
     if (!face.IsSkin()) return {};
-    const Vector3 lower{p.x, MouthLine(face.head, p.x) - 0.001f, std::max(p.z, 0.06f)};
-    const Vector3 opened = JawOpen(face, lower) * LipWeight(face, p, 0.026f);
-    return JawWeight(face, p) > 0.5f ? opened * -0.55f : opened * 0.45f;
+    // `gap`: how far the open jaw pulls down the edge of the lower lip, which is nowhere further back than
+    // z = 0.06.
+    const Vector3 lowerLip{p.x, MouthLine(face.head, p.x) - 0.001f, std::max(p.z, 0.06f)};
+    const Vector3 gap = JawOpen(face, lowerLip) * LipWeight(face, p, 0.026f);
+    // The lower lip comes up by a little more than half of the gap, the upper lip comes down by the rest.
+    const bool isOnLowerLip = JawWeight(face, p) > 0.5f;
+    return isOnLowerLip ? gap * -0.55f : gap * 0.45f;
 }
 Vector3 MouthAside(const Face& face, Vector3 p) {
     return Vector3{0.0070f, 0, -0.001f} * LipWeight(face, p, 0.034f);
 }
 
+/// Returns the offset `by` at the right corner of the mouth, falling to 0 at a distance of `reach` metres.
 Vector3 MoveMouthCorner(const Face& face, Vector3 p, Vector3 by, float reach) {
     return face.IsSkin() ? by * Nearness(p, face.MouthCorner(), reach) : Vector3{};
 }
+/// Returns the offset of the point `p` when one side of the mouth smiles: it pulls up the corner of the mouth
+/// and lifts the cheek.
 Vector3 MouthSmile(const Face& face, Vector3 p) {
-    const Vector3 cheek =
+    const Vector3 cheekOffset =
         face.IsSkin() ? Vector3{0.001f, 0.0035f, 0.002f} * Nearness(p, {0.044f, -0.036f, 0.066f}, 0.030f)
                       : Vector3{};
-    return MoveMouthCorner(face, p, {0.0060f, 0.0085f, -0.0050f}, 0.030f) + cheek;
+    return MoveMouthCorner(face, p, {0.0060f, 0.0085f, -0.0050f}, /*reach=*/0.030f) + cheekOffset;
 }
 Vector3 MouthFrown(const Face& face, Vector3 p) {
-    return MoveMouthCorner(face, p, {0.0015f, -0.0070f, -0.001f}, 0.026f);
+    return MoveMouthCorner(face, p, {0.0015f, -0.0070f, -0.001f}, /*reach=*/0.026f);
 }
 Vector3 MouthDimple(const Face& face, Vector3 p) {
-    return MoveMouthCorner(face, p, {0.0035f, 0.0010f, -0.0045f}, 0.020f);
+    return MoveMouthCorner(face, p, {0.0035f, 0.0010f, -0.0045f}, /*reach=*/0.020f);
 }
 Vector3 MouthStretch(const Face& face, Vector3 p) {
-    return MoveMouthCorner(face, p, {0.0085f, -0.0015f, -0.0055f}, 0.030f);
+    return MoveMouthCorner(face, p, {0.0085f, -0.0015f, -0.0055f}, /*reach=*/0.030f);
 }
 Vector3 MouthPress(const Face& face, Vector3 p) {
     const float side = SmoothStep(-0.004f, 0.008f, p.x);
@@ -109,6 +118,7 @@ Vector3 MouthRollLower(const Face& face, Vector3 p) {
 Vector3 MouthRollUpper(const Face& face, Vector3 p) {
     return Vector3{0, -0.0022f, -0.0050f} * UpperLipWeight(face, p);
 }
+/// Returns the offset of the point `p` when the chin pushes up the lower lip.
 Vector3 MouthShrugLower(const Face& face, Vector3 p) {
     const Vector3 chin{0, -face.head.chin + 0.012f, 0.070f};
     return face.IsSkin()
@@ -129,7 +139,7 @@ Vector3 MouthUpperUp(const Face& face, Vector3 p) {
 
 Vector3 CheekPuff(const Face& face, Vector3 p) {
     if (!face.IsSkin()) return {};
-    const float strength = Nearness({std::fabs(p.x), p.y, p.z}, {0.045f, -0.058f, 0.050f}, 0.034f);
+    const float strength = Nearness(MirrorToRight(p), {0.045f, -0.058f, 0.050f}, 0.034f);
     return Vector3{std::copysign(0.008f, p.x), 0, 0.005f} * (strength * SmoothStep(0, 0.02f, std::fabs(p.x)));
 }
 Vector3 CheekSquint(const Face& face, Vector3 p) {
@@ -141,6 +151,7 @@ Vector3 NoseSneer(const Face& face, Vector3 p) {
                                Nearness(p, {0.011f, -face.head.noseLength, 0.085f}, 0.016f)
                          : Vector3{};
 }
+/// Returns the offset `by` in the middle of a part of the brow, and less around it. `x`: where this part is.
 Vector3 MoveBrow(const Face& face, Vector3 p, float x, Vector3 by, float reach) {
     return face.IsSkin() ? by * Nearness({p.x, p.y, 0}, {x, 0.037f, 0}, reach) : Vector3{};
 }
@@ -148,7 +159,7 @@ Vector3 BrowDown(const Face& face, Vector3 p) {
     return MoveBrow(face, p, 0.032f, {-0.0015f, -0.0060f, 0.0010f}, 0.030f);
 }
 Vector3 BrowInnerUp(const Face& face, Vector3 p) {
-    return MoveBrow(face, {std::fabs(p.x), p.y, p.z}, 0.016f, {0, 0.0075f, -0.0008f}, 0.024f);
+    return MoveBrow(face, MirrorToRight(p), 0.016f, {0, 0.0075f, -0.0008f}, 0.024f);
 }
 Vector3 BrowOuterUp(const Face& face, Vector3 p) {
     return MoveBrow(face, p, 0.050f, {0, 0.0070f, -0.0015f}, 0.026f);
@@ -159,6 +170,7 @@ Vector3 BrowOuterUp(const Face& face, Vector3 p) {
 /// Returns the offset of the point `p` when the eyelids slide over the eyeball. `upper` and `lower`: how far
 /// each lid moves. 1 takes it to the other lid's edge; negative values open the eye further.
 Vector3 MoveLids(const Face& face, Vector3 p, float upper, float lower) {
+    // Move only the skin in front of the right eyeball. For the left one, ApplyExpression() mirrors `p`.
     if (!face.IsSkin() || p.x <= 0 || p.z < face.head.eye.z) return {};
     const EyeAngles at = ToEyeAngles(face.head, p);
 
@@ -185,6 +197,7 @@ Vector3 EyeSquint(const Face& face, Vector3 p) {
 }
 Vector3 EyeWide(const Face& face, Vector3 p) { return MoveLids(face, p, -0.17f, -0.06f); }
 
+/// Returns the offset of the point `p` when the right eyeball turns by `up` and `outwards` degrees.
 Vector3 TurnEyeball(const Face& face, Vector3 p, float up, float outwards) {
     if (face.matter != FaceMatter::Eyeball || p.x <= 0) return {};
     const Quaternion rotation = Quaternion::Euler({-up, outwards, 0});
@@ -267,6 +280,8 @@ Vector3 Mirror(Vector3 v) { return {-v.x, v.y, v.z}; }
 
 const char* ExpressionName(int expression) { return Table[expression].name; }
 
+/// Returns the position of a point of the face while the expression is shown at full strength. `rest`: its
+/// position on the neutral face.
 Vector3 ApplyExpression(const HeadShape& head, int expression, FaceMatter matter, Vector3 rest) {
     const Entry& entry = Table[expression];
     const Face face{head, matter};

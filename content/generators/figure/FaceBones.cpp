@@ -16,8 +16,9 @@ constexpr bool Paired = true, Single = false;
 std::function<float(Vector3)> EllipsoidFalloff(Vector3 middle, Vector3 radii, float most = 1,
                                                float core = 0) {
     return [=](Vector3 p) {
-        const Vector3 way = p - middle;
-        const float distance = Vector3{way.x / radii.x, way.y / radii.y, way.z / radii.z}.Length();
+        const Vector3 offset = p - middle;
+        // 1 on the surface of the ellipsoid.
+        const float distance = Vector3{offset.x / radii.x, offset.y / radii.y, offset.z / radii.z}.Length();
         return most * (1 - SmoothStep(core, 1, distance));
     };
 }
@@ -27,20 +28,21 @@ struct LidPosition {
     const HeadShape& shape;
     float across;  // -1 at the inner corner, 1 at the outer one
     float up;      // angle above the middle of the opening, in radians
-    bool upper;    // on the upper lid
+    bool isOnUpperLid;
 
     LidPosition(const HeadShape& shape, Vector3 position) : shape(shape) {
         const EyeAngles at = ToEyeAngles(shape, position);
         across = at.aside / (at.aside > 0 ? shape.eyeOuter : shape.eyeInner);
+        // The opening is slanted: its middle is higher towards the outer corner.
         up = at.up - shape.eyeSlant * at.aside;
-        upper = up > 0;
+        isOnUpperLid = up > 0;
     }
     /// Returns how much the point moves with the edge of its lid: 1 at the middle of the edge, 0 at the
     /// corners of the eye, where the two lids must always meet.
     float EdgeWeight() const {
         const float arch = std::pow(std::max(1 - across * across, 0.0f), 0.75f);
-        const float edge = (upper ? shape.eyeUp : shape.eyeDown) * arch;
-        return arch * (1 - SmoothStep(0, upper ? 0.42f : 0.36f, std::fabs(up) - edge));
+        const float edge = (isOnUpperLid ? shape.eyeUp : shape.eyeDown) * arch;
+        return arch * (1 - SmoothStep(0, isOnUpperLid ? 0.42f : 0.36f, std::fabs(up) - edge));
     }
     /// Returns how much the point moves with a corner of the eye: the inner one if `side` is -1, the outer
     /// one if it is 1.
@@ -50,15 +52,17 @@ struct LidPosition {
 };
 
 std::vector<FaceBone> EyeBones(const HeadShape& shape) {
+    // The FaceBone::share (the influence) of "whole_eye", which moves everything around the eye.
     const auto whole = [=](Vector3 p) {
         const float distance = std::hypot(p.x - shape.eye.x, p.y - shape.eye.y);
-        // The influence of the bone "whole_eye" fades slowly towards cheek and temple, and faster towards the
-        // nose, where there is less room.
-        const float end = Lerp(0.0405f, 0.0520f, SmoothStep(0.010f, 0.045f, p.x));
-        // Above the eye, a larger area moves fully with the bone "whole_eye". It includes the skin that
-        // closing lids pull down over the eyeball, because this skin must then move with the eyeball.
-        const float start = Lerp(0.0250f, 0.0300f, SmoothStep(0.005f, 0.020f, p.y));
-        return (1 - SmoothStep(start, end, distance)) * SmoothStep(0.005f, 0.040f, p.z);
+        // The influence fades slowly towards cheek and temple, and faster towards the nose, where there is
+        // less room.
+        const float fadeEnd = Lerp(0.0405f, 0.0520f, SmoothStep(0.010f, 0.045f, p.x));
+        // Above the eye, a larger area moves fully with the bone. It includes the skin that closing lids pull
+        // down over the eyeball, because this skin must then move with the eyeball.
+        const float fadeStart = Lerp(0.0250f, 0.0300f, SmoothStep(0.005f, 0.020f, p.y));
+        const float inFront = SmoothStep(0.005f, 0.040f, p.z);  // 0 at the ears and behind them
+        return (1 - SmoothStep(fadeStart, fadeEnd, distance)) * inFront;
     };
 
     // The next three return functions for FaceBone::share. There are bones for the inner and the outer corner
@@ -70,12 +74,13 @@ std::vector<FaceBone> EyeBones(const HeadShape& shape) {
     const auto upperLid = [=](float side) {
         return [=](Vector3 p) {
             const LidPosition at(shape, p);
-            return at.upper ? at.EdgeWeight() * SmoothStep(-1.1f, 1.1f, at.across * side) : 0.0f;
+            // The influence fades from the bone's own corner of the eye to the other corner.
+            return at.isOnUpperLid ? at.EdgeWeight() * SmoothStep(-1.1f, 1.1f, at.across * side) : 0.0f;
         };
     };
     const auto lowerLid = [=](Vector3 p) {
         const LidPosition at(shape, p);
-        return at.upper ? 0.0f : at.EdgeWeight();
+        return at.isOnUpperLid ? 0.0f : at.EdgeWeight();
     };
     return {{"whole_eye", "head01", Paired, shape.eye, whole},
             {"inner_eye", "whole_eye", Paired, shape.eye, corner(Inner)},
@@ -86,53 +91,60 @@ std::vector<FaceBone> EyeBones(const HeadShape& shape) {
 }
 
 std::vector<FaceBone> BrowBones(const HeadShape& shape) {
-    const float y = 0.0360f - 0.5f * shape.brow;
-    // Returns the FaceBone::share of the bone that moves the brow between two values of x. It fades out at
-    // both ends of the brow, and above and below it.
+    const float browY = 0.0360f - 0.5f * shape.brow;
+    // Returns the FaceBone::share (the influence) of the bone that moves the brow between two values of x.
     const auto part = [=](float from, float to) {
         return [=](Vector3 p) {
-            const float along = SmoothStep(from - 0.014f, from + 0.014f, p.x) *
-                                (1 - SmoothStep(to - 0.014f, to + 0.014f, p.x));
-            const float ends = SmoothStep(0.002f, 0.014f, p.x) * (1 - SmoothStep(0.064f, 0.078f, p.x));
-            return along * ends * (1 - SmoothStep(0.005f, 0.014f, std::fabs(p.y - y))) *
-                   SmoothStep(0.02f, 0.045f, p.z);
+            const float inPart = SmoothStep(from - 0.014f, from + 0.014f, p.x) *
+                                 (1 - SmoothStep(to - 0.014f, to + 0.014f, p.x));
+            const float inBrow = SmoothStep(0.002f, 0.014f, p.x) * (1 - SmoothStep(0.064f, 0.078f, p.x));
+            const float atHeight = 1 - SmoothStep(0.005f, 0.014f, std::fabs(p.y - browY));
+            const float inFront = SmoothStep(0.02f, 0.045f, p.z);
+            return inPart * inBrow * atHeight * inFront;
         };
     };
-    return {{"front_brow", "head01", Paired, {0.021f, y, 0.080f}, part(-1, 0.030f)},
-            {"middle_brow", "head01", Paired, {0.038f, y + 0.002f, 0.076f}, part(0.030f, 0.048f)},
-            {"end_brow", "head01", Paired, {0.056f, y - 0.003f, 0.064f}, part(0.048f, 1)}};
+    // The first and the last part end where the brow ends.
+    constexpr float NoStart = -1, NoEnd = 1;
+    return {{"front_brow", "head01", Paired, {0.021f, browY, 0.080f}, part(NoStart, 0.030f)},
+            {"middle_brow", "head01", Paired, {0.038f, browY + 0.002f, 0.076f}, part(0.030f, 0.048f)},
+            {"end_brow", "head01", Paired, {0.056f, browY - 0.003f, 0.064f}, part(0.048f, NoEnd)}};
 }
 
+/// Returns the bones of the nose. Each influences the skin in an ellipsoid near its joint, except for
+/// "whole_nose", which moves the whole nose.
 std::vector<FaceBone> NoseBones(const HeadShape& shape) {
-    const float tip = -shape.noseLength, r = shape.noseRadius;
-    // The influence of the bone "whole_nose": the ridge gets wider from the bridge down to the tip.
+    const float tipY = -shape.noseLength, r = shape.noseRadius;
+    // The FaceBone::share (the influence) of "whole_nose". The nose gets wider from its bridge (y = 0) down
+    // to its tip.
     const auto whole = [=](Vector3 p) {
-        const float wide = 0.005f + 0.009f * SmoothStep(0, tip, p.y);
-        return (1 - SmoothStep(wide, wide + 0.011f, std::fabs(p.x))) *
-               (1 - SmoothStep(-0.004f, 0.014f, p.y)) * SmoothStep(tip - 0.021f, tip - 0.010f, p.y) *
-               SmoothStep(0.04f, 0.06f, p.z);
+        const float halfWidth = 0.005f + 0.009f * SmoothStep(0, tipY, p.y);
+        const float onNose = 1 - SmoothStep(halfWidth, halfWidth + 0.011f, std::fabs(p.x));
+        const float belowBrows = 1 - SmoothStep(-0.004f, 0.014f, p.y);
+        const float aboveLips = SmoothStep(tipY - 0.021f, tipY - 0.010f, p.y);
+        const float inFront = SmoothStep(0.04f, 0.06f, p.z);
+        return onNose * belowBrows * aboveLips * inFront;
     };
     return {{"whole_nose", "head01", Single, {0, 0.002f, 0.0760f}, whole},
             {"nose_nosewing",
              "whole_nose",
              Paired,
-             {r * 1.15f, tip - 0.0015f, 0.0840f},
-             EllipsoidFalloff({r * 1.5f, tip - 0.002f, 0.0845f}, {0.0095f, 0.0105f, 0.014f}, 0.95f, 0.25f)},
+             {r * 1.15f, tipY - 0.0015f, 0.0840f},
+             EllipsoidFalloff({r * 1.5f, tipY - 0.002f, 0.0845f}, {0.0095f, 0.0105f, 0.014f}, 0.95f, 0.25f)},
             {"nose_tip",
              "whole_nose",
              Single,
-             {0, tip, 0.0915f},
-             EllipsoidFalloff({0, tip, 0.0970f}, {0.0125f, 0.0120f, 0.016f}, 0.95f, 0.3f)},
+             {0, tipY, 0.0915f},
+             EllipsoidFalloff({0, tipY, 0.0970f}, {0.0125f, 0.0120f, 0.016f}, 0.95f, 0.3f)},
             {"nose_under",
              "whole_nose",
              Single,
-             {0, tip - 0.0065f, 0.0860f},
-             EllipsoidFalloff({0, tip - 0.0080f, 0.0880f}, {0.0090f, 0.0070f, 0.014f}, 0.9f)},
+             {0, tipY - 0.0065f, 0.0860f},
+             EllipsoidFalloff({0, tipY - 0.0080f, 0.0880f}, {0.0090f, 0.0070f, 0.014f}, 0.9f)},
             {"nose",
              "whole_nose",
              Single,
-             {0, tip * 0.55f, 0.0835f},
-             EllipsoidFalloff({0, tip * 0.52f, 0.0900f}, {0.0120f, 0.0140f, 0.020f}, 0.95f, 0.2f)},
+             {0, tipY * 0.55f, 0.0835f},
+             EllipsoidFalloff({0, tipY * 0.52f, 0.0900f}, {0.0120f, 0.0140f, 0.020f}, 0.95f, 0.2f)},
             {"nose_bridge",
              "whole_nose",
              Single,
@@ -146,26 +158,32 @@ std::vector<FaceBone> NoseBones(const HeadShape& shape) {
 std::function<float(Vector3)> LipShare(const HeadShape& shape, float lip, bool isInMiddle) {
     return [=](Vector3 p) {
         const float w = shape.mouthWidth;
-        const float across = (isInMiddle ? std::fabs(p.x) : p.x) / w;
-        const float up = (p.y - MouthLine(shape, std::clamp(p.x, -w, w))) * lip / shape.lips;
-        const float front = 0.0790f - 0.0125f * across * across;  // z of the lip's surface
+        const float across = (isInMiddle ? std::fabs(p.x) : p.x) / w;  // 1 at the corner of the mouth
+        // Distances from the line between the lips, as multiples of HeadShape::lips.
+        const float height = (p.y - MouthLine(shape, std::clamp(p.x, -w, w))) * lip / shape.lips;
         const float outline = lip > 0 ? 1.35f : 1.65f;
-        const float height =
-            SmoothStep(0.15f, outline * 0.8f, up) * (1 - SmoothStep(outline, outline + 1.4f, up));
-        const float share = isInMiddle
-                                ? 1 - SmoothStep(0.10f, 0.85f, across)
-                                : SmoothStep(0.10f, 0.85f, across) * (1 - SmoothStep(0.80f, 1.20f, across));
-        return 0.95f * height * share * SmoothStep(0.006f, 0.002f, front - p.z);
+
+        const float atOutline =
+            SmoothStep(0.15f, outline * 0.8f, height) * (1 - SmoothStep(outline, outline + 1.4f, height));
+        const float atBone = isInMiddle
+                                 ? 1 - SmoothStep(0.10f, 0.85f, across)
+                                 : SmoothStep(0.10f, 0.85f, across) * (1 - SmoothStep(0.80f, 1.20f, across));
+        // The inside of the mouth, a few millimetres behind the surface of the lips, stays still.
+        const float surfaceZ = 0.0790f - 0.0125f * across * across;
+        return 0.95f * atOutline * atBone * SmoothStep(0.006f, 0.002f, surfaceZ - p.z);
     };
 }
 
 std::vector<FaceBone> MouthBones(const HeadShape& shape) {
     const float w = shape.mouthWidth, lips = shape.lips;
+    // The FaceBone::share (the influence) of "whole_mouth", which is 1 on the lips and fades out around them.
     const auto whole = [=](Vector3 p) {
-        const float across = std::max(std::fabs(p.x) - w * 0.6f, 0.0f) / (w * 0.55f);
-        const float up =
+        // Distance from the middle of the mouth, sideways and vertically: about 1 at the edge of the lips.
+        const float sideways = std::max(std::fabs(p.x) - w * 0.6f, 0.0f) / (w * 0.55f);
+        const float vertical =
             std::max(std::fabs(p.y - MouthLine(shape, std::clamp(p.x, -w, w))) - 0.003f, 0.0f) / 0.0060f;
-        return (1 - SmoothStep(1, 3.2f, std::hypot(across, up))) * SmoothStep(0.02f, 0.04f, p.z);
+        const float inFront = SmoothStep(0.02f, 0.04f, p.z);
+        return (1 - SmoothStep(1, 3.2f, std::hypot(sideways, vertical))) * inFront;
     };
 
     // Each lip has a bone in its middle and one on each side.
@@ -197,6 +215,8 @@ std::vector<FaceBone> MouthBones(const HeadShape& shape) {
              LipShare(shape, Lower, AtSide)}};
 }
 
+/// Returns the bones of the ears: "whole_ear" moves an ear, "ear_rota" turns its outer part, and "eartip"
+/// moves its upper end.
 std::vector<FaceBone> EarBones() {
     const auto whole = [](Vector3 p) {
         return SmoothStep(0.074f, 0.084f, p.x) *
@@ -217,7 +237,7 @@ std::vector<FaceBone> EarBones() {
 std::vector<FaceBone> ContourBones(const HeadShape& shape) {
     const float chin = -shape.chin, jaw = shape.jawWidth;
     const auto area = [](const char* name, bool pair, Vector3 joint, Vector3 radii, float most) {
-        return FaceBone{name, "head01", pair, joint, EllipsoidFalloff(joint, radii, most, 0.1f)};
+        return FaceBone{name, "head01", pair, joint, EllipsoidFalloff(joint, radii, most, /*core=*/0.1f)};
     };
     return {
         area("chin", Single, {0, chin + 0.0125f, 0.0640f}, {0.026f, 0.026f, 0.034f}, 0.95f),
@@ -233,9 +253,10 @@ std::vector<FaceBone> ContourBones(const HeadShape& shape) {
 
 }  // namespace
 
+/// Returns all bones of the face, parents first.
 std::vector<FaceBone> FaceBones(const HeadShape& shape) {
     const auto all = [](Vector3) { return 1.0f; };
-    const auto none = [](Vector3) { return 0.0f; };
+    const auto none = [](Vector3) { return 0.0f; };  // "head_tip" only marks the top of the head
     std::vector<FaceBone> bones{{"head01", "head", Single, {0, -0.040f, -0.010f}, all},
                                 {"head_tip", "head01", Single, {0, 0.124f, -0.020f}, none}};
     for (const auto& part : {BrowBones(shape), NoseBones(shape), EyeBones(shape), MouthBones(shape),

@@ -19,11 +19,12 @@ constexpr int NoParent = -1;
 /// Returns a disc that closes the collar below the neck. Users see it when they look down at their own body,
 /// because their own head isn't drawn.
 Surface CollarDisc(const Model& model) {
-    Surface lining = Lathe({{0.084f, 0}, {0.060f, 0.012f}, {0, 0.016f}}, 12);
-    lining.Transform(Matrix::Compose({0, model.measures.neck - 0.055f, -0.020f}, {}, {1, 1, 0.62f}));
-    lining.Paint({0.42f, 0.42f, 0.44f, 0.4f});
-    BindTo(lining, model.skeleton.Find("chest"));
-    return lining;
+    Surface disc = Lathe({{0.084f, 0}, {0.060f, 0.012f}, {0, 0.016f}}, 12);
+    disc.Transform(Matrix::Compose({0, model.measures.neck - 0.055f, -0.020f}, {}, {1, 1, 0.62f}));
+    constexpr float Occlusion = 0.4f;  // little light from the surroundings gets into the collar
+    disc.Paint({0.42f, 0.42f, 0.44f, Occlusion});
+    BindTo(disc, model.skeleton.Find("chest"));
+    return disc;
 }
 
 /// Smooths the normals between head and chest, so that no edge shows in open collars.
@@ -75,7 +76,8 @@ MeshPart WithExpressions(const Model& model, std::string material, const Surface
         for (size_t i = 0; i < surface.VertexCount(); ++i) {
             const Vector3 offset = moved.positions[i] - surface.positions[i];
             // Replace invisibly small movements by 0: the import leaves out vertices that don't move.
-            const bool isStill = offset.SquaredLength() < 1e-10f;
+            constexpr float InvisibleSquared = 1e-10f;  // the square of a hundredth of a millimetre
+            const bool isStill = offset.SquaredLength() < InvisibleSquared;
             part.positionOffsets[expression].push_back(isStill ? Vector3{} : offset);
             part.normalOffsets[expression].push_back(isStill ? Vector3{} : normals[i] - normalsAtRest[i]);
         }
@@ -98,6 +100,7 @@ void AppendWithExpressions(MeshPart& part, const MeshPart& more) {
 
 }  // namespace
 
+/// Makes the head and all clothes in advance. Clothes() then only looks them up.
 FigureMaker::FigureMaker(bool male)
     : m_model(male ? MaleMeasures() : FemaleMeasures()),
       m_clips(MakeClips(m_model.measures, m_model.skeleton)) {
@@ -122,6 +125,7 @@ FigureMaker::FigureMaker(bool male)
     }
 }
 
+/// Makes `m_head`: shapes it in head space, moves it onto the body, and binds it to the bones.
 void FigureMaker::MakeHead() {
     const BodyMeasures& bodyMeasures = m_model.measures;
     m_head = content::MakeHead(bodyMeasures.head);
@@ -139,28 +143,35 @@ void FigureMaker::MakeHead() {
     BindTo(m_head.teeth, m_model.skeleton.Find("whole_mouth"));
 }
 
+/// Returns the meshes of the face, with the first `count` expressions as blend shapes. Their materials are
+/// placeholders, as described for MaterialNames.
 std::vector<MeshPart> FigureMaker::FaceParts(int count) const {
     const auto makePart = [&](const std::string& material, const Surface& surface, FaceMatter matter) {
         MeshPart result = WithExpressions(m_model, material, surface, matter, count);
+        // Surfaces can only be joined if all or none of them have texture coordinates, so remove these.
         result.surface.coordinates.clear();
         return result;
     };
 
     // Lashes and teeth have the same material as the eyes, so add them to the same mesh part.
+    constexpr const char* SameMaterial = "";
     MeshPart eyes = makePart("Eyes", m_head.eyes, FaceMatter::Eyeball);
-    AppendWithExpressions(eyes, makePart("", m_head.lashes, FaceMatter::Skin));
-    AppendWithExpressions(eyes, makePart("", m_head.teeth, FaceMatter::UpperTeeth));
+    AppendWithExpressions(eyes, makePart(SameMaterial, m_head.lashes, FaceMatter::Skin));
+    // ShowExpression() itself finds out which of the teeth are lower ones.
+    AppendWithExpressions(eyes, makePart(SameMaterial, m_head.teeth, FaceMatter::UpperTeeth));
 
     return {makePart("Skin", m_head.face, FaceMatter::Skin), makePart("Lips", m_head.lips, FaceMatter::Skin),
             makePart("Brows", m_head.brows, FaceMatter::Skin), std::move(eyes),
             makePart("Iris", m_head.irises, FaceMatter::Eyeball)};
 }
 
+/// Returns the pieces of an item of clothing, or an empty list if there is no such item.
 std::vector<Piece> FigureMaker::Clothes(const std::string& name) const {
     const auto found = m_wardrobe.find(name);
     return found == m_wardrobe.end() ? std::vector<Piece>() : found->second;
 }
 
+/// Returns the pieces of a hair style, or an empty list if this gender has no such style.
 std::vector<Piece> FigureMaker::Hair(const std::string& name) const {
     const auto& styles = m_model.measures.male ? MaleHair() : FemaleHair();
     const auto style =
@@ -171,10 +182,13 @@ std::vector<Piece> FigureMaker::Hair(const std::string& name) const {
     hair.Transform(
         Matrix::Compose(m_model.measures.headMiddle, {}, Vector3::One() * m_model.measures.headScale));
     BindHair(hair, m_model.skeleton, m_model.measures);
+
+    // Hats replace the upper part. The lower part stays visible below them.
     auto [upper, lower] = SplitAtHat(m_model, hair);
     return {{Slot::Hair, "Hair", std::move(upper)}, {Slot::LowerHair, "Hair", std::move(lower)}};
 }
 
+/// Returns the head's meshes without hair and expressions, the face first.
 std::vector<MeshPart> FigureMaker::BareHead() const {
     constexpr int NoExpressions = 0;
     std::vector<MeshPart> parts = FaceParts(NoExpressions);
@@ -182,6 +196,7 @@ std::vector<MeshPart> FigureMaker::BareHead() const {
     return parts;
 }
 
+/// Adds nodes that mark the places of head and hands, and a place above the head.
 void FigureMaker::AddAnchors(GltfFile& file) const {
     // Place the anchors where the joints are at the beginning of the first clip, in which the figure stands.
     Rig rig(m_model.measures, m_model.skeleton);
@@ -193,6 +208,7 @@ void FigureMaker::AddAnchors(GltfFile& file) const {
     file.AddNode("EmojiAnchor", NoParent, head + Vector3{0, 0.50f, 0});
 }
 
+/// Adds all animation clips. `bones`: the node of each bone of the skeleton.
 void FigureMaker::AddClips(GltfFile& file, const std::vector<int>& bones) const {
     for (const Clip& clip : m_clips) {
         std::vector<float> times;
@@ -205,16 +221,19 @@ void FigureMaker::AddClips(GltfFile& file, const std::vector<int>& bones) const 
             bool isTurned = false;  // in any of the poses
             for (const Rig::State& pose : clip.poses) {
                 movement.turns.push_back(pose.turns[bone]);
+                // In a quaternion without rotation, `w` is 1 or -1.
                 isTurned |= std::fabs(pose.turns[bone].w) < 0.999999f;
                 const bool isHips = bone == 0;
                 if (isHips) movement.positions.push_back(pose.hips);
             }
+            // Leave out bones that the clip never rotates.
             if (isTurned) movements.push_back(std::move(movement));
         }
         file.AddClip(clip.name, times, movements);
     }
 }
 
+/// Adds a node for each bone, below the node `body`. Returns the nodes in the order of the skeleton's bones.
 std::vector<int> FigureMaker::AddBones(GltfFile& file, int body) const {
     std::vector<int> bones;
     for (const Bone& bone : m_model.skeleton.bones) {
@@ -227,9 +246,10 @@ std::vector<int> FigureMaker::AddBones(GltfFile& file, int body) const {
 }
 
 /// Adds a mesh, and the node that shows it below the node `parent`. `body` is the root of the bones. `nodeOf`
-/// returns the node of a bone of the skeleton.
+/// returns the node of a bone of the skeleton, and may add this node first.
 void FigureMaker::AddSkinnedMesh(GltfFile& file, Slot slot, std::vector<MeshPart> parts, int body, int parent,
                                  const std::function<int(int)>& nodeOf) const {
+    // List only the bones that move the mesh.
     std::vector<Surface*> surfaces;
     for (MeshPart& part : parts) surfaces.push_back(&part.surface);
     std::vector<int> nodes;
@@ -248,11 +268,13 @@ void FigureMaker::AddSkinnedMesh(GltfFile& file, Slot slot, std::vector<MeshPart
     file.AddNode(SlotName(slot), parent, {}, mesh, skin);
 }
 
+/// Makes the model of a body: bones, clips, head and hands. Clothes and hair have models of their own.
 GltfFile FigureMaker::MakeBody(const MaterialNames& materials) const {
     GltfFile file;
     const int body = file.AddNode("Body", NoParent, {});
     const std::vector<int> bones = AddBones(file, body);
     const auto nodeOf = [&](int bone) { return bones[bone]; };
+    // The client hides what is below these two nodes from users who look out of the figure's head.
     const int head = file.AddNode("HeadObject", body, {});
     file.AddNode("HairObject", body, {});
 
@@ -277,6 +299,8 @@ GltfFile FigureMaker::MakeBody(const MaterialNames& materials) const {
     return file;
 }
 
+/// Makes the model of something to wear: a mesh for each slot (part of the figure) that it covers, and the
+/// bones that move the meshes, without their hierarchy.
 GltfFile FigureMaker::MakeWearable(const std::vector<Piece>& pieces, const MaterialNames& materials) const {
     GltfFile file;
     const int body = file.AddNode("Body", NoParent, {});
@@ -286,8 +310,8 @@ GltfFile FigureMaker::MakeWearable(const std::vector<Piece>& pieces, const Mater
     const auto nodeOf = [&](int bone) {
         const auto [entry, isNew] = nodes.try_emplace(bone);
         if (isNew) {
-            const Bone& known = m_model.skeleton.bones[bone];
-            entry->second = file.AddNode(known.name, body, known.position);
+            const Bone& newBone = m_model.skeleton.bones[bone];
+            entry->second = file.AddNode(newBone.name, body, newBone.position);
         }
         return entry->second;
     };
@@ -300,6 +324,7 @@ GltfFile FigureMaker::MakeWearable(const std::vector<Piece>& pieces, const Mater
         }
         if (parts.empty()) continue;
 
+        // Tops need a disc that closes their collar.
         if (slot == Slot::Body) parts.front().surface.Append(CollarDisc(m_model));
         AddSkinnedMesh(file, slot, std::move(parts), body, body, nodeOf);
     }

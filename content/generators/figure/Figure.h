@@ -36,8 +36,6 @@ private:
     std::vector<int> AddBones(GltfFile& file, int body) const;
     void AddSkinnedMesh(GltfFile& file, Slot slot, std::vector<MeshPart> parts, int body, int parent,
                         const std::function<int(int)>& nodeOf) const;
-    /// Returns the meshes of the face, with the first `count` expressions as blend shapes. Their materials
-    /// are placeholders, as described for MaterialNames.
     std::vector<MeshPart> FaceParts(int count) const;
     void AddAnchors(GltfFile& file) const;
     void AddClips(GltfFile& file, const std::vector<int>& bones) const;

@@ -36,6 +36,9 @@ struct Piece {
     Surface surface;
 };
 
+/// Returns the horizontal distance of a position from the axis of the neck, in metres.
+inline float DistanceFromNeck(Vector3 p) { return std::hypot(p.x, p.z + 0.012f); }
+
 /// How a garment is divided into slots (parts of the figure): a top, for example, into body, upper arms and
 /// lower arms. `Whole` garments stay in one slot.
 enum class Pattern { Top, Bottom, Shoes, Hands, Whole };
@@ -69,6 +72,12 @@ struct Garment {
     Slot slot = Slot::Body;  // only for Pattern::Whole
     enum class Binding { Body, Skirt, Chest, Hand, Foot } binding = Binding::Body;
 };
+
+/// Returns the distance from (x, y) to a rectangle around the origin, negative inside. `round`: the radius of
+/// the corners of the rectangle.
+float RectangleDistance(float x, float y, float halfWidth, float halfHeight, float round);
+/// Returns a function for Garment::keep: only the cloth between two heights is left.
+std::function<float(Vector3)> KeepBetween(float low, float high);
 
 /// The body that clothes are made for.
 struct Model {

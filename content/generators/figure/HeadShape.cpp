@@ -7,6 +7,7 @@ namespace content {
 
 HeadShape FemaleHead() { return {}; }
 
+/// Returns the measures of a man's head. Those that aren't set here are the same as a woman's.
 HeadShape MaleHead() {
     HeadShape shape;
     shape.eye.x = 0.0370f;
@@ -21,7 +22,7 @@ HeadShape MaleHead() {
     shape.cheek = 0.024f;
     shape.noseLength = 0.037f;
     shape.noseRadius = 0.0084f;
-    shape.nose = 0.0030f;
+    shape.noseBulge = 0.0030f;
     shape.mouth = 0.0685f;
     shape.mouthWidth = 0.0245f;
     shape.lips = 0.0042f;
@@ -34,7 +35,7 @@ HeadShape MaleHead() {
 }
 
 EyeAngles ToEyeAngles(const HeadShape& shape, Vector3 position) {
-    const Vector3 p = Vector3{std::fabs(position.x), position.y, position.z} - shape.eye;
+    const Vector3 p = MirrorToRight(position) - shape.eye;
     return {std::atan2(p.x, p.z), std::atan2(p.y, std::hypot(p.x, p.z)), p.Length()};
 }
 
@@ -46,6 +47,7 @@ Vector3 FromEyeAngles(const HeadShape& shape, EyeAngles angles) {
 
 namespace {
 
+/// Returns how high the edge of an eyelid arches at the angle `aside`: 1 in the middle, 0 at the corners.
 float LidArch(const HeadShape& shape, float aside) {
     const float t = aside / (aside > 0 ? shape.eyeOuter : shape.eyeInner);
     return std::pow(std::max(1 - t * t, 0.0f), 0.75f);
@@ -69,30 +71,37 @@ float MouthLine(const HeadShape& shape, float x) {
 
 namespace {
 
+/// Returns the right ear. HeadField() mirrors it.
 Field Ear() {
     const Quaternion turned = Quaternion::Euler({0, -22, 8});
     const Vector3 position{0.0900f, -0.010f, -0.008f};
     const Field shell = Ellipsoid(position, {0.0085f, 0.029f, 0.0185f}, turned);
     const Field bowl =
         Ellipsoid(position + turned * Vector3{0.0075f, 0.002f, 0.003f}, {0.0065f, 0.019f, 0.0105f}, turned);
-    const Field knob = Ball(position + turned * Vector3{0.003f, -0.006f, 0.013f}, 0.005f);
-    return SmoothUnion(0.004f, {SmoothDifference(0.004f, shell, bowl), knob});
+    // The small flap in front of the ear canal.
+    const Field flap = Ball(position + turned * Vector3{0.003f, -0.006f, 0.013f}, 0.005f);
+    return SmoothUnion(0.004f, {SmoothDifference(0.004f, shell, bowl), flap});
 }
 
+/// Returns the ridge of the nose with its right wing. HeadField() mirrors it.
 Field Nose(const HeadShape& shape) {
-    const float tip = shape.noseLength, r = shape.noseRadius;
+    const float length = shape.noseLength, r = shape.noseRadius;
     const Field bridge = Tube({{{0, 0.004f, 0.0755f}, r * 0.50f},
-                               {{0, -tip * 0.55f, 0.0840f + shape.nose * 0.8f}, r * 0.58f},
-                               {{0, -tip, 0.0910f + shape.nose}, r * 1.04f}},
+                               {{0, -length * 0.55f, 0.0840f + shape.noseBulge * 0.8f}, r * 0.58f},
+                               {{0, -length, 0.0910f + shape.noseBulge}, r * 1.04f}},
                               0.012f);
-    const Field wing = Ball({r * 1.15f, -tip - 0.0015f, 0.0840f}, r * 0.66f);
+    const Field wing = Ball({r * 1.15f, -length - 0.0015f, 0.0840f}, r * 0.66f);
     return SmoothUnion(0.010f, {bridge, wing});
 }
 
+/// Returns the right half of both lips.
 Field Lips(const HeadShape& shape) {
-    const float w = shape.mouthWidth, r = shape.lips;
+    const float width = shape.mouthWidth, thickness = shape.lips;
+    // Returns a point of a lip with the lip's radius there. `across` is a share of `width`. `up`, the height
+    // above the line between the lips, and `radius` are multiples of `thickness`.
     const auto bead = [&](float across, float up, float z, float radius) {
-        return Bead{{w * across, MouthLine(shape, w * across) + up * r, z}, radius * r};
+        return Bead{{width * across, MouthLine(shape, width * across) + up * thickness, z},
+                    radius * thickness};
     };
     const Field upper = Tube({bead(0.95f, 0.2f, 0.0660f, 0.4f), bead(0.5f, 0.75f, 0.0758f, 0.85f),
                               bead(0.16f, 0.95f, 0.0795f, 0.9f), bead(0, 0.75f, 0.0798f, 0.8f)},
@@ -105,6 +114,7 @@ Field Lips(const HeadShape& shape) {
 
 }  // namespace
 
+/// Returns the solid of the whole head. Its parts are those of the right half, which Symmetric() mirrors.
 Field HeadField(const HeadShape& shape) {
     const Field skull = Ellipsoid({0, 0.034f, -0.020f}, {0.0860f, 0.0900f, 0.0980f});
     const Field face = Ellipsoid({0, -0.014f, 0.012f}, {0.0715f, 0.0800f, 0.0710f});
@@ -121,9 +131,10 @@ Field HeadField(const HeadShape& shape) {
                              {{0, -0.130f, -0.030f}, shape.neck * 0.95f},
                              {{0, -0.200f, -0.040f}, shape.neck * 1.05f}},
                             0.02f);
+    // Blend large parts softly, and small ones less, so that they keep their shape.
     const Field mass = SmoothUnion(0.045f, {skull, face, jaw, cheek, brow});
-    const Field lids = Ball(shape.eye, shape.eyeRadius + 0.0010f);
-    const Field head = SmoothUnion(0.009f, {SmoothUnion(0.055f, {mass, neck}), lids});
+    const Field closedLids = Ball(shape.eye, shape.eyeRadius + 0.0010f);
+    const Field head = SmoothUnion(0.009f, {SmoothUnion(0.055f, {mass, neck}), closedLids});
     return Symmetric(SmoothUnion(0.008f, {SmoothUnion(0.022f, {head, Nose(shape)}), Lips(shape), Ear()}));
 }
 

@@ -1,14 +1,20 @@
 #pragma once
 
+#include <cmath>
+
 #include "content/generators/shape/Field.h"
 
 namespace content {
 
+/// Returns the position on the figure's right side (x > 0) that is symmetric to `p`. Heads, bodies and
+/// clothes are symmetric, so most functions describe only the right side.
+inline Vector3 MirrorToRight(Vector3 p) { return {std::fabs(p.x), p.y, p.z}; }
+
 /// Vertex colour of bare skin on the whole body. Materials make it lighter or darker.
 inline constexpr Colour SkinTone{0.820f, 0.620f, 0.515f, 1};
 
-/// The measures of a head, in metres and in head space. The origin of head space is inside the skull at the
-/// height of the eyes; y points up and z to the nose.
+/// The measures of a head, in metres and in head space. The defaults are those of a woman. The origin of head
+/// space is inside the skull at the height of the eyes; y points up and z to the nose.
 struct HeadShape {
     Vector3 eye{0.0390f, 0, 0.0530f};  // centre of the right eyeball (x > 0)
     float eyeRadius = 0.0275f;
@@ -22,7 +28,7 @@ struct HeadShape {
     float cheek = 0.027f;
     float noseLength = 0.033f;
     float noseRadius = 0.0074f;
-    float nose = 0;         // how far the ridge of the nose stands out
+    float noseBulge = 0;    // how far the ridge of the nose stands out
     float mouth = 0.0645f;  // distance from the origin down to the line between the lips
     float mouthWidth = 0.0215f;
     float lips = 0.0052f;
@@ -51,6 +57,9 @@ float LowerLid(const HeadShape& shape, float aside);
 float MouthLine(const HeadShape& shape, float x);
 /// Returns the height of the line between the upper and the lower teeth.
 inline float TeethLine(const HeadShape& shape, float x) { return MouthLine(shape, x * 0.8f) - 0.0027f; }
+
+/// Returns the z at which face and skull meet, at the height of `p`. No expression moves the skin behind it.
+inline float FaceEdge(Vector3 p) { return 0.006f - 0.16f * p.y; }
 
 /// Returns skull, face, ears and neck as one solid. The eyelids are closed.
 Field HeadField(const HeadShape& shape);

@@ -15,8 +15,8 @@ struct Bearing {
 struct HairLock {
     Bearing from, to;
     float width = 0.012f;  // half the width, in metres
-    float lift = 0;        // height of the tip above that solid, in metres
-    float bow = 0;         // degrees by which the middle swings sideways
+    float tipLift = 0;     // height of the tip above that solid, in metres
+    float bend = 0;        // degrees by which the middle swings sideways
     float thick = 0.0050f;
     float root = 0.45f;   // width at the root, as a share of `width`
     float ends = 0.030f;  // length of the fine tip, in metres

@@ -12,22 +12,53 @@ namespace {
 float FrontRegion(Vector3 p) { return -p.z; }
 float BackRegion(Vector3 p) { return p.z; }
 
-/// Returns a negative value if `p` is in the opening of a coat at the neck. `deep`: height of the opening's
-/// lowest point.
-float CoatOpening(Vector3 p, float deep) {
-    return std::max(std::fabs(p.x) - 0.34f * (p.y - deep), 0.01f - p.z);
+/// Returns a negative value if `p` is in the opening of a coat at the neck. `openingBottom`: height of the
+/// opening's lowest point.
+float CoatOpening(Vector3 p, float openingBottom) {
+    return std::max(std::fabs(p.x) - 0.34f * (p.y - openingBottom), 0.01f - p.z);
 }
 
-/// Adds the lapels of a coat, and above them the collar around the neck.
+/// Returns the solid of a coat below the height `waist`. It widens down to the height `hem`, and continues
+/// below: Coat() cuts it off there.
+Field CoatSkirt(const Model& m, float waist, float hem) {
+    const float size = m.measures.male ? 1.13f : 1.0f;
+    const Field bell = [=](Vector3 p) {
+        const float t = engine::Clamp01((waist - p.y) / (waist - hem));  // 0 at the waist, 1 at the hem
+        const float widening = 0.057f * (1 - (1 - t) * (1 - t));
+        const float folds = 0.006f * t * std::cos(7 * std::atan2(p.x, p.z));
+        const float radius = size * (0.122f + widening + folds);
+        // This value would grow faster than the distance from the cloth, so make it smaller.
+        return (std::hypot(p.x, (p.z + 0.006f) * 1.12f) - radius) * 0.8f;
+    };
+    return SmoothUnion(0.02f, {bell, Grow(m.body.torso, 0.016f), Grow(m.body.legs, 0.019f)});
+}
+
+/// Makes the belt of the solid `coat`. `waist`: height of its middle.
+Garment Belt(const Model& m, const Field& coat, float waist) {
+    constexpr float HalfWidth = 0.017f;
+    return {.field = Grow(coat, 0.005f),
+            .box = {{-0.22f, waist - 0.05f, -0.20f}, {0.22f, waist + 0.05f, 0.20f}},
+            // Cut the belt at its upper edge, and leave out the arms, which hang beside it.
+            .keep = [=, &m](Vector3 p) { return std::max(p.y - waist - HalfWidth, 0.055f - m.body.arms(p)); },
+            .secondKeep = [=](Vector3 p) { return waist - HalfWidth - p.y; },  // its lower edge
+            .hem = 0.008f,
+            .cell = 0.006f,
+            .triangles = 130,
+            .material = "Top",
+            .shade = {0.70f, 0.70f, 0.70f, 1}};
+}
+
+/// Adds the lapels of a coat, and above them the collar around the neck. `cloth`: solid of the coat's upper
+/// part. `openingBottom`: height at which the coat closes.
 void AddLapels(std::vector<Garment>& coat, const Model& m, const TopCut& cut, const Field& cloth,
-               float deep) {
+               float openingBottom) {
     const BodyMeasures& b = m.measures;
-    const auto besideOpening = [=](Vector3 p) { return -0.002f - CoatOpening(p, deep); };
+    const auto besideOpening = [=](Vector3 p) { return -0.002f - CoatOpening(p, openingBottom); };
 
     // The lapels are widest at the chest. They reach up to the collar, and down to where the coat closes.
-    Garment lapels =
-        ClothPatch(cloth, 0.010f, {{-0.15f, deep - 0.03f, 0.0f}, {0.15f, b.neck, 0.20f}}, [=](Vector3 p) {
-            const float x = std::fabs(p.x), up = p.y - deep;
+    Garment lapels = ClothPatch(
+        cloth, 0.010f, {{-0.15f, openingBottom - 0.03f, 0.0f}, {0.15f, b.neck, 0.20f}}, [=](Vector3 p) {
+            const float x = std::fabs(p.x), up = p.y - openingBottom;
             return std::max(x - 0.012f - 0.66f * up, 0.4f * (up - 0.108f) + 0.9f * (x - 0.087f));
         });
     lapels.secondKeep = besideOpening;
@@ -36,14 +67,15 @@ void AddLapels(std::vector<Garment>& coat, const Model& m, const TopCut& cut, co
     lapels.shade = {0.93f, 0.93f, 0.93f, 1};
     coat.push_back(std::move(lapels));
 
+    // The collar is like a shirt's, but thicker, and it ends where the opening begins.
     Garment collar = Collar(m, cut, cloth);
-    const float inner = b.head.neck * b.headScale + cut.neck;
+    const float neckRadius = b.head.neck * b.headScale + cut.neck;
     collar.field = Grow(cloth, 0.011f);
     collar.hem = 0.015f;
-    collar.keep = [=, open = TopRegion(m, cut)](Vector3 p) {
-        const float turn = std::atan2(std::fabs(p.x), p.z + 0.012f);  // 0 in front
-        const float reach = inner + 0.036f + 0.016f * Falloff(turn - 0.9f, 0.5f);
-        return std::max(open(p), std::hypot(p.x, p.z + 0.012f) - reach);
+    collar.keep = [=, topRegion = TopRegion(m, cut)](Vector3 p) {
+        const float angleFromFront = std::atan2(std::fabs(p.x), p.z + 0.012f);
+        const float widest = neckRadius + 0.036f + 0.016f * Falloff(angleFromFront - 0.9f, 0.5f);
+        return std::max(topRegion(p), DistanceFromNeck(p) - widest);
     };
     collar.secondKeep = besideOpening;
     coat.push_back(std::move(collar));
@@ -62,7 +94,7 @@ Field RoundedBox(Vector3 centre, Vector3 half, float round) {
 
 /// Makes the bag of a backpack with pocket and handle. `middle`: height of its centre; `size`: its scale.
 std::vector<Garment> Bag(float middle, float size) {
-    const Vector3 at{0, middle, -0.168f * size};
+    const Vector3 at{0, middle, -0.168f * size};  // centre of the bag
     const Field bag = RoundedBox(at, Vector3{0.118f, 0.160f, 0.062f} * size, 0.045f * size);
     const Field pocket = RoundedBox(at + Vector3{0, -0.066f, -0.058f} * size,
                                     Vector3{0.086f, 0.064f, 0.030f} * size, 0.022f * size);
@@ -71,6 +103,7 @@ std::vector<Garment> Bag(float middle, float size) {
                                      {at + Vector3{0.020f, 0.182f, 0.030f} * size, 0.0075f},
                                      {at + Vector3{0.028f, 0.150f, 0.030f} * size, 0.0075f}});
 
+    // Paint a curved zip on the bag, and the edge of a lid on the pocket.
     std::vector<Area> zip, lid;
     AddBand(
         zip, [=](Vector3 p) { return p.y - at.y - (0.078f - 2.0f * p.x * p.x) * size; }, 0.005f, BackRegion,
@@ -84,7 +117,7 @@ std::vector<Garment> Bag(float middle, float size) {
                        .box = room,
                        .cell = 0.006f,
                        .triangles = triangles,
-                       .material = "Top",
+                       .material = "Top",  // the backpack's own material
                        .shade = {shade, shade, shade, 1},
                        .areas = std::move(areas),
                        .slot = Slot::Back,
@@ -95,9 +128,10 @@ std::vector<Garment> Bag(float middle, float size) {
 
 }  // namespace
 
+/// Makes a long coat with a belt. It is wide enough for everything that is worn under it.
 std::vector<Garment> Coat(const Model& m) {
     const BodyMeasures& b = m.measures;
-    const float waist = b.spine + 0.015f, hem = b.knee.y + 0.095f, size = b.male ? 1.13f : 1.0f;
+    const float waist = b.spine + 0.015f, hem = b.knee.y + 0.095f;
     const TopCut cut{.thick = 0.018f,
                      .hem = waist - 0.012f,
                      .waist = 0.014f,
@@ -105,20 +139,15 @@ std::vector<Garment> Coat(const Model& m) {
                      .sleeveWidth = 0.018f,
                      .neck = 0.012f,
                      .collar = 0.010f};
-    const Field top = TopField(m, cut);
-    const Field bell = [=](Vector3 p) {
-        const float t = engine::Clamp01((waist - p.y) / (waist - hem));  // 0 at the waist, 1 at the hem
-        const float radius = size * (0.122f + 0.057f * (1 - (1 - t) * (1 - t)) +
-                                     0.006f * t * std::cos(7 * std::atan2(p.x, p.z)));
-        return (std::hypot(p.x, (p.z + 0.006f) * 1.12f) - radius) * 0.8f;
-    };
-    const Field skirt = SmoothUnion(0.02f, {bell, Grow(m.body.torso, 0.016f), Grow(m.body.legs, 0.019f)});
+    const Field top = TopField(m, cut), skirt = CoatSkirt(m, waist, hem);
 
-    // One side of the coat overlaps the other. At the neck, the coat is open and shows the top that is worn
-    // under it.
-    const float deep = b.neck - 0.185f;
-    const auto overlap = [=](Vector3 p) { return 0.052f - 0.35f * std::max(p.y - deep, 0.0f) - p.x; };
-    const auto opening = [=](Vector3 p) { return CoatOpening(p, deep); };
+    // Paint a seam where one side of the coat overlaps the other. In the opening at the neck, paint the shirt
+    // that is worn under the coat.
+    const float openingBottom = b.neck - 0.185f;
+    const auto overlap = [=](Vector3 p) {
+        return 0.052f - 0.35f * std::max(p.y - openingBottom, 0.0f) - p.x;
+    };
+    const auto opening = [=](Vector3 p) { return CoatOpening(p, openingBottom); };
     std::vector<Area> upperAreas{{CuffRegion(b, PointOnArm(b, 0.86f)), "", BandShade}};
     std::vector<Area> lowerAreas;
     AddBand(upperAreas, overlap, 0.0035f, FrontRegion, Seam);
@@ -136,7 +165,7 @@ std::vector<Garment> Coat(const Model& m) {
                       .longestEdge =
                           [=](Vector3 p) {
                               const bool isUnderLapel =
-                                  p.z > 0 && std::fabs(p.x) < 0.12f && p.y > deep - 0.05f;
+                                  p.z > 0 && std::fabs(p.x) < 0.12f && p.y > openingBottom - 0.05f;
                               return isUnderLapel ? 0.030f : 0.100f;  // longer edges would poke through it
                           },
                       .material = "Top",
@@ -154,19 +183,8 @@ std::vector<Garment> Coat(const Model& m) {
                       .areas = lowerAreas,
                       .binding = Garment::Binding::Skirt});
 
-    // The belt.
-    result.push_back(
-        {.field = Grow(SmoothUnion(0.01f, {top, skirt}), 0.005f),
-         .box = {{-0.22f, waist - 0.05f, -0.20f}, {0.22f, waist + 0.05f, 0.20f}},
-         .keep = [=, &m](Vector3 p) { return std::max(p.y - waist - 0.017f, 0.055f - m.body.arms(p)); },
-         .secondKeep = [=](Vector3 p) { return waist - 0.017f - p.y; },
-         .hem = 0.008f,
-         .cell = 0.006f,
-         .triangles = 130,
-         .material = "Top",
-         .shade = {0.70f, 0.70f, 0.70f, 1}});
-
-    AddLapels(result, m, cut, cloth, deep);
+    result.push_back(Belt(m, SmoothUnion(0.01f, {top, skirt}), waist));
+    AddLapels(result, m, cut, cloth, openingBottom);
     result.push_back(Buttons(top,
                              {{-0.034f, waist + 0.050f},
                               {0.034f, waist + 0.050f},
@@ -176,6 +194,7 @@ std::vector<Garment> Coat(const Model& m) {
     return result;
 }
 
+/// Makes the skin between neck and shoulders, which shows in wide collars.
 Garment NecklineSkin(const Model& m) {
     const BodyMeasures& b = m.measures;
     // Add the lower part of the neck. Its upper part belongs to the mesh of the head.
@@ -186,6 +205,7 @@ Garment NecklineSkin(const Model& m) {
             .box = {{-0.17f, b.neck - 0.20f, -0.14f}, {0.17f, b.neck + 0.06f, 0.14f}},
             .keep =
                 [=](Vector3 p) {
+                    // Keep an oval area around the neck, down to the chest.
                     return std::max({std::hypot(p.x * 0.85f, p.z + 0.012f) - 0.112f, b.neck - 0.16f - p.y,
                                      p.y - b.neck - 0.02f});
                 },
@@ -197,14 +217,18 @@ Garment NecklineSkin(const Model& m) {
             .slot = Slot::Head};
 }
 
+/// Makes a backpack. Its straps fit over every top.
 std::vector<Garment> Backpack(const Model& m) {
     const BodyMeasures& b = m.measures;
     const float size = b.male ? 1.14f : 1.0f, middle = b.chest + 0.030f * size;
     std::vector<Garment> result = Bag(middle, size);
 
-    // Cut the straps out of a solid that is a little larger than every top.
+    // Cut the straps out of a solid that is a little larger than every top. `keep` ends at one edge of a
+    // strap, `secondKeep` at the other.
     const TopCut cut{.thick = 0.021f, .waist = 0.018f, .sleeveWidth = 0.015f, .neck = 0.010f};
-    const float low = b.chest + 0.010f, shoulder = b.male ? 0.110f : 0.094f;
+    const float low = b.chest + 0.010f;                  // height at which the straps turn backwards
+    const float strapMiddle = b.male ? 0.110f : 0.094f;  // distance from the middle of the body
+    constexpr float HalfWidth = 0.0155f;
     const auto addStraps = [&](float shade, std::function<float(Vector3)> keep,
                                std::function<float(Vector3)> secondKeep) {
         result.push_back({.field = Grow(TopField(m, cut), 0.006f),
@@ -219,19 +243,20 @@ std::vector<Garment> Backpack(const Model& m) {
                           .shade = Colour{0.72f, 0.72f, 0.72f, 1} * shade,
                           .slot = Slot::Back});
     };
+    // Add the part that runs over the shoulders.
     addStraps(
-        1, [=](Vector3 p) { return std::max(std::fabs(p.x) - shoulder - 0.0155f, low - p.y); },
-        [=](Vector3 p) { return shoulder - 0.0155f - std::fabs(p.x); });
+        /*shade=*/1, [=](Vector3 p) { return std::max(std::fabs(p.x) - strapMiddle - HalfWidth, low - p.y); },
+        [=](Vector3 p) { return strapMiddle - HalfWidth - std::fabs(p.x); });
 
-    // Add the part of the straps that runs below the arms, back to the bag.
-    const auto aboveStrap = [=](Vector3 p) { return p.y - low - 0.012f + 0.25f * (p.z - 0.06f); };
+    // Add the part that runs below the arms, back to the bag.
+    const auto heightOverStrap = [=](Vector3 p) { return p.y - low - 0.012f + 0.25f * (p.z - 0.06f); };
     addStraps(
-        0.9f,
+        /*shade=*/0.9f,
         [=, &m](Vector3 p) {
-            return std::max(
-                {aboveStrap(p) - 0.008f, shoulder - std::fabs(p.x), -0.12f - p.z, 0.060f - m.body.arms(p)});
+            return std::max({heightOverStrap(p) - 0.008f, strapMiddle - std::fabs(p.x), -0.12f - p.z,
+                             0.060f - m.body.arms(p)});
         },
-        [=](Vector3 p) { return -0.008f - aboveStrap(p); });
+        [=](Vector3 p) { return -0.008f - heightOverStrap(p); });
     return result;
 }
 

@@ -10,17 +10,20 @@ Rig::Rig(const BodyMeasures& measures, const Skeleton& skeleton)
     Reset();
 }
 
+/// Returns to the pose at rest, in which no bone is rotated.
 void Rig::Reset() {
     m_pose.turns.assign(m_skeleton.bones.size(), {});
     m_pose.hips = m_skeleton.bones[0].position;
 }
 
+/// Returns the rotation of a bone in the figure's space: its own rotation and those of all its parents.
 Quaternion Rig::WorldRotation(int bone) const {
-    Quaternion turned;
-    for (; bone >= 0; bone = m_skeleton.bones[bone].parent) turned = m_pose.turns[bone] * turned;
-    return turned;
+    Quaternion rotation;
+    for (; bone >= 0; bone = m_skeleton.bones[bone].parent) rotation = m_pose.turns[bone] * rotation;
+    return rotation;
 }
 
+/// Returns the position of a bone's joint in the current pose.
 Vector3 Rig::JointPosition(int bone) const {
     const int parent = m_skeleton.bones[bone].parent;
     if (parent < 0) return m_pose.hips;
@@ -35,20 +38,23 @@ void Rig::Turn(std::string_view bone, Vector3 degrees) {
     rotation = (Quaternion::Euler(degrees) * rotation).Normalised();
 }
 
-void Rig::SetWorldRotation(std::string_view bone, const Quaternion& turned) {
+/// Sets the rotation of a bone in the figure's space, whatever the rotation of its parents.
+void Rig::SetWorldRotation(std::string_view bone, const Quaternion& rotation) {
     const int index = m_skeleton.Find(bone);
-    m_pose.turns[index] = (WorldRotation(m_skeleton.bones[index].parent).Inverse() * turned).Normalised();
+    m_pose.turns[index] = (WorldRotation(m_skeleton.bones[index].parent).Inverse() * rotation).Normalised();
 }
 
+/// Rotates a bone so that the joint `next` lies in the given direction from it, in the figure's space.
 void Rig::Aim(std::string_view bone, std::string_view next, Vector3 direction) {
     const int index = m_skeleton.Find(bone);
-    const Vector3 atRest = m_skeleton.JointPosition(next) - m_skeleton.bones[index].position;
+    const Vector3 restingDirection = m_skeleton.JointPosition(next) - m_skeleton.bones[index].position;
     const Quaternion current = WorldRotation(index);
-    SetWorldRotation(bone, Quaternion::FromTo(current * atRest, direction) * current);
+    SetWorldRotation(bone, Quaternion::FromTo(current * restingDirection, direction) * current);
 }
 
-/// Bends a limb of two bones so that the joint `end` reaches `position`. The joint between the two bones, the
-/// elbow or knee, points in `middleDirection`.
+/// Bends an arm or a leg so that its wrist or ankle, the joint `end`, reaches `position`. The elbow or knee
+/// points in `middleDirection`. `side`: 1 for the right limb, -1 for the left. The bones' names are without
+/// "left_" or "right_".
 void Rig::BendLimb(float side, const char* upper, const char* lower, const char* end, Vector3 position,
                    Vector3 middleDirection) {
     const std::string prefix = side < 0 ? "left_" : "right_";
@@ -60,16 +66,17 @@ void Rig::BendLimb(float side, const char* upper, const char* lower, const char*
     const float lowerLength =
         Distance(m_skeleton.JointPosition(lowerBone), m_skeleton.JointPosition(endBone));
 
-    // If the limb is too short or too long to end at `position`, let it end as close to it as possible.
+    // The limb may not reach `position`, or not bend enough to end there. Then let it end as close as
+    // possible.
     const Vector3 start = JointPosition(upperBone);
-    const Vector3 way = position - start;
+    const Vector3 toPosition = position - start;
     const float shortest = std::fabs(upperLength - lowerLength) + 0.01f;
     const float longest = (upperLength + lowerLength) * 0.9995f;
-    const float length = std::clamp(way.Length(), shortest, longest);
+    const float length = std::clamp(toPosition.Length(), shortest, longest);
 
     // The two bones form a triangle with the line from `start` to the end of the limb. Its third corner, the
     // elbow or knee, is `onLine` metres along this line, and `aside` metres away from it.
-    const Vector3 along = way.Normalised();
+    const Vector3 along = toPosition.Normalised();
     const Vector3 sideways = ProjectOnPlane(middleDirection, along).Normalised();
     const float onLine =
         (upperLength * upperLength - lowerLength * lowerLength + length * length) / (2 * length);
@@ -78,6 +85,9 @@ void Rig::BendLimb(float side, const char* upper, const char* lower, const char*
     Aim(lowerBone, endBone, start + along * length - JointPosition(lowerBone));
 }
 
+/// Rotates a hand so that its fingers point in the direction `fingers` and its back in the direction `back`.
+/// Both are given for the right hand, and mirrored for the left one. `share`: how far the hand rotates, from
+/// 0 (not at all) to 1 (completely).
 void Rig::RotateHand(float side, Vector3 fingers, Vector3 back, float share) {
     const std::string hand = side < 0 ? "left_hand" : "right_hand";
     const auto mirrorForLeft = [&](Vector3 v) { return Vector3{v.x * side, v.y, v.z}; };
@@ -88,36 +98,38 @@ void Rig::RotateHand(float side, Vector3 fingers, Vector3 back, float share) {
     const Vector3 restingBack = mirrorForLeft(FromHand(m_measures, {0, 1, 0}) - wrist);
     const Quaternion atRest = Quaternion::LookRotation(restingFingers, restingBack);
 
-    const Quaternion turned =
+    const Quaternion target =
         Quaternion::LookRotation(mirrorForLeft(fingers), mirrorForLeft(back)) * atRest.Inverse();
-    SetWorldRotation(hand, engine::Slerp(WorldRotation(m_skeleton.Find(hand)), turned, share));
+    SetWorldRotation(hand, engine::Slerp(WorldRotation(m_skeleton.Find(hand)), target, share));
 }
 
-/// Rotates a bone of a finger around an axis that is given in the space of the right hand. `bone` is its name
-/// without "left_" or "right_".
+/// Rotates a bone of a finger around an axis that is given in the space of the right hand. Around the axis to
+/// the thumb, positive `degrees` bend the finger towards the palm. `bone` is without "left_" or "right_".
 void Rig::TurnFingerBone(float side, const std::string& bone, Vector3 axisInHand, float degrees) {
-    const Vector3 rightAxis = FromHand(m_measures, axisInHand) - FromHand(m_measures, {});
+    const Vector3 wrist = FromHand(m_measures, {});
+    const Vector3 rightAxis = FromHand(m_measures, axisInHand) - wrist;
     // For the left hand, mirror the axis and reverse the rotation.
     const Vector3 axis{rightAxis.x * side, rightAxis.y, rightAxis.z};
     Quaternion& rotation = m_pose.turns[m_skeleton.Find((side < 0 ? "left_" : "right_") + bone)];
     rotation = Quaternion::AngleAxis(-degrees * side, axis) * rotation;
 }
 
+/// Bends all fingers of a hand by about `degrees` at each joint.
 void Rig::CurlFingers(float side, float degrees) {
     constexpr Vector3 ToThumb{0, 0, 1}, ToBackOfHand{0, 1, 0};
     // From the index finger to the little finger, each finger bends more than the one before it. The thumb
     // moves towards the index finger and bends only a little.
-    float share = 0.75f;
+    float bendShare = 0.75f;
     for (const Finger& finger : Fingers(m_measures)) {
         const bool isThumb = std::string_view(finger.name) == "thumb";
         if (isThumb)
             TurnFingerBone(side, "thumb_1", ToBackOfHand, std::clamp(-1.4f * degrees, -38.0f, 38.0f));
 
-        const float bend = degrees * (isThumb ? 0.35f : share);
+        const float bend = degrees * (isThumb ? 0.35f : bendShare);
         for (int joint = 1; joint <= 3; ++joint)
             TurnFingerBone(side, finger.name + ("_" + std::to_string(joint)), ToThumb, bend);
 
-        if (!isThumb) share += 0.17f;
+        if (!isThumb) bendShare += 0.17f;
     }
 }
 

@@ -33,7 +33,7 @@ public:
     /// bone.
     void Aim(std::string_view bone, std::string_view next, Vector3 direction);
     /// Sets the rotation of a bone in the figure's space, whatever the rotation of its parents.
-    void SetWorldRotation(std::string_view bone, const Quaternion& turned);
+    void SetWorldRotation(std::string_view bone, const Quaternion& rotation);
     /// Bends a leg so that its ankle reaches a position. The knee points in the direction `knee`. `side` is 1
     /// for the right leg and -1 for the left one.
     void MoveFoot(float side, Vector3 ankle, Vector3 knee) {

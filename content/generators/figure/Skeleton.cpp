@@ -12,6 +12,7 @@ BodyMeasures FemaleMeasures() {
     return measures;
 }
 
+/// Returns the measures of a man's body. Those that aren't set here are the same as a woman's.
 BodyMeasures MaleMeasures() {
     BodyMeasures measures;
     measures.male = true;
@@ -25,14 +26,15 @@ BodyMeasures MaleMeasures() {
     measures.shoulder = {0.176f, 1.336f, -0.014f};
     measures.upperArm = 0.252f;
     measures.lowerArm = 0.232f;
-    measures.hand = 1.08f;
-    measures.leg = {0.086f, 0.868f, -0.004f};
+    measures.hand = 1.08f;                     // scale
+    measures.leg = {0.086f, 0.868f, -0.004f};  // hip joint
     measures.knee = {0.090f, 0.474f, 0.004f};
     measures.ankle = {0.092f, 0.084f, -0.018f};
     measures.foot = 0.165f;
     return measures;
 }
 
+/// Converts a position from the space of the right hand to the figure's space.
 Vector3 FromHand(const BodyMeasures& measures, Vector3 position) {
     // The axes of the hand's space. The hand points a little further forward than the upper arm.
     const Vector3 along = (measures.ArmDirection() + Vector3{0, 0, 0.08f}).Normalised();
@@ -41,6 +43,7 @@ Vector3 FromHand(const BodyMeasures& measures, Vector3 position) {
     return measures.Wrist() + (along * position.x + back * position.y + thumb * position.z) * measures.hand;
 }
 
+/// Returns the five fingers of the right hand in the figure's space, the thumb first.
 std::vector<Finger> Fingers(const BodyMeasures& measures) {
     // These positions are in the hand's space. The fingers are slightly bent, as they hang at rest.
     const std::vector<Finger> inHand{{"thumb",
@@ -95,7 +98,8 @@ Skeleton::Skeleton(const BodyMeasures& measures) {
     AddPair("hand", "lower_arm", measures.Wrist());
     for (const Finger& finger : Fingers(measures)) {
         std::string parent = "hand";
-        for (int joint = 0; joint < 3; ++joint) {
+        constexpr int BonesPerFinger = 3;  // the last of the finger's four joints is its tip
+        for (int joint = 0; joint < BonesPerFinger; ++joint) {
             const std::string name = std::string(finger.name) + "_" + std::to_string(joint + 1);
             AddPair(name, parent, finger.joints[joint]);
             parent = name;
@@ -124,6 +128,7 @@ int Skeleton::Add(std::string name, int parent, Vector3 position) {
     return static_cast<int>(bones.size() - 1);
 }
 
+/// Adds a left and a right bone. `name` is without "left_" or "right_", `position` is that of the right one.
 void Skeleton::AddPair(std::string_view name, std::string_view parent, Vector3 position) {
     for (const float side : {-1.0f, 1.0f}) {
         const std::string prefix = side < 0 ? "left_" : "right_";
@@ -137,6 +142,7 @@ void Skeleton::AddPair(std::string_view name, std::string_view parent, Vector3 p
     }
 }
 
+/// Returns the index of a bone. Throws an out_of_range for an unknown name.
 int Skeleton::Find(std::string_view name) const {
     for (size_t i = 0; i < bones.size(); ++i) {
         if (bones[i].name == name) return static_cast<int>(i);

@@ -8,7 +8,8 @@
 namespace content {
 
 /// The measures of a standing body, in metres. Its arms are held out to the sides, 50 degrees below the
-/// horizontal. All joints are those of the right side (x > 0); the left side is its mirror image.
+/// horizontal. All joints are those of the right side (x > 0); the left side is its mirror image. The
+/// defaults are those of a woman.
 struct BodyMeasures {
     bool male = false;
     HeadShape head;
@@ -19,6 +20,7 @@ struct BodyMeasures {
     Vector3 shoulder{0.146f, 1.240f, -0.012f};
     float upperArm = 0.232f, lowerArm = 0.212f;
     float hand = 0.95f;  // scale of the hand; at 1, it is 17 cm long
+    // Joints of the leg; `leg` itself is the hip joint.
     Vector3 leg{0.080f, 0.800f, -0.004f}, knee{0.078f, 0.440f, 0.004f}, ankle{0.076f, 0.078f, -0.016f};
     float foot = 0.145f;  // from the ankle forward to the tip of the shoe
 

@@ -12,21 +12,25 @@ inline constexpr Colour BandShade{0.80f, 0.80f, 0.80f, 1};
 /// The `look` of seams, for AddBand(): a dark line in the garment's own material.
 inline const Area Seam{{}, "", {0.50f, 0.50f, 0.50f, 1}};
 
-/// Adds a stripe, `wide` metres wide, to the coloured areas of a garment. The stripe begins where the
-/// function `side` is 0, and lies where `side` is negative. It shows only where `within` is negative, too.
-void AddBand(std::vector<Area>& areas, const std::function<float(Vector3)>& side, float wide,
+/// Adds a coloured band, such as a seam, to the areas of a garment. `fromEdge` returns the distance from the
+/// band's first edge, negative on the band. `width` is in metres. The band shows only where `within` is
+/// negative, too.
+void AddBand(std::vector<Area>& areas, const std::function<float(Vector3)>& fromEdge, float width,
              const std::function<float(Vector3)>& within, const Area& look);
 
+/// The cut of a top, such as a shirt. All values except `sleeve` are in metres.
 struct TopCut {
-    float thick = 0.010f;
-    float hem = 0;     // height of the lower edge
-    float waist = 0;   // additional room at the waist
-    float sleeve = 1;  // length of the sleeves: 1 ends at the wrist, 0.3 is short
+    float thick = 0.010f;  // distance from the skin to the outside of the cloth
+    float hem = 0;         // height of the lower edge
+    float waist = 0;       // additional room at the waist
+    float sleeve = 1;      // length of the sleeves: 1 ends at the wrist, 0.3 is short
     float sleeveWidth = 0.010f;
     float neck = 0.006f;  // room around the neck
     float collar = 0;     // height above the collarbones; 0 for an open neckline
 };
 
+/// Returns the height to which tops reach down.
+float HemOfTops(const BodyMeasures& b);
 /// Returns a box around a top, such as a shirt. `low`: height of its lower side; `high`: height of its upper
 /// side, relative to the middle of the head; `wide`: half of its width.
 Box TopBox(const BodyMeasures& b, float low, float high, float wide);
@@ -37,13 +41,14 @@ Vector3 PointOnArm(const BodyMeasures& b, float t);
 Field TopField(const Model& m, const TopCut& cut);
 /// Returns a function for Garment::keep, which cuts a top off at its hem, cuffs and neckline.
 std::function<float(Vector3)> TopRegion(const Model& m, const TopCut& cut);
-/// Returns a function that is negative on the sleeves beyond `from`, a position on the arm.
+/// Returns a function that is negative on both sleeves between `from`, a position on the right arm, and the
+/// hands.
 std::function<float(Vector3)> CuffRegion(const BodyMeasures& b, Vector3 from);
 /// Adds folds to a top: rings around the elbows, and soft, slanting waves everywhere else.
 Field AddFolds(const BodyMeasures& b, Field field, float strength);
-/// Shapes a top as if knitted bands, `band` metres wide, held it together at hem and cuffs. `hem`: height of
-/// the hem; `cuff`: position of the cuff on the arm, like `t` in PointOnArm().
-Field GatherCloth(const BodyMeasures& b, Field field, float hem, float cuff, float band);
+/// Shapes a top as if knitted bands held it together at hem and cuffs. `hem`: height of the hem. `cuff`:
+/// position of the cuffs on the arms, like `t` in PointOnArm().
+Field GatherCloth(const BodyMeasures& b, Field field, float hem, float cuff, float bandWidth);
 /// Makes a flat piece of cloth, `thick` metres thick, that lies on the solid `under` where `outline` is
 /// negative.
 Garment ClothPatch(const Field& under, float thick, Box box, std::function<float(Vector3)> outline);

@@ -15,7 +15,8 @@ namespace {
 /// glTF's numbers for the types of components.
 constexpr int Float = 5126, UnsignedShort = 5123, UnsignedInt = 5125;
 
-/// Returns the coordinates of all vectors in a row, in glTF's coordinate system.
+/// Returns the coordinates of all vectors in a row, in glTF's coordinate system, whose x axis has the
+/// opposite direction.
 std::vector<float> PackMirrored(const std::vector<Vector3>& list) {
     std::vector<float> numbers;
     for (const Vector3& v : list) numbers.insert(numbers.end(), {-v.x, v.y, v.z});
@@ -27,10 +28,12 @@ float ToLinear(float srgb) {
     return srgb <= 0.04045f ? srgb / 12.92f : std::pow((srgb + 0.055f) / 1.055f, 2.4f);
 }
 
+/// Converts the colours to linear light, as glTF requires, with 16 bits for each channel.
 std::vector<uint16_t> PackColours(const std::vector<Colour>& colours) {
+    constexpr int One = 65535;
     std::vector<uint16_t> result;
     const auto add = [&](float value) {
-        result.push_back(static_cast<uint16_t>(std::lround(engine::Clamp01(value) * 65535)));
+        result.push_back(static_cast<uint16_t>(std::lround(engine::Clamp01(value) * One)));
     };
     for (const Colour& colour : colours) {
         add(ToLinear(colour.r));
@@ -52,10 +55,17 @@ std::vector<uint16_t> PackWeights(const std::vector<BoneWeights>& list) {
             result.push_back(static_cast<uint16_t>(std::lround(engine::Clamp01(weight) * One)));
             missing -= result.back();
         }
-        const auto largest = std::max_element(result.end() - 4, result.end());
+        const auto largest = std::max_element(result.end() - 4, result.end());  // of this vertex's four
         *largest = static_cast<uint16_t>(*largest + missing);
     }
     return result;
+}
+
+/// Returns how many numbers an element of a glTF type has.
+int ComponentCount(std::string_view type) {
+    if (type == "SCALAR") return 1;
+    if (type == "MAT4") return 16;
+    return type.back() - '0';  // "VEC2", "VEC3" or "VEC4"
 }
 
 JsonData ToJsonArray(std::initializer_list<float> numbers) {
@@ -92,16 +102,19 @@ GltfFile::GltfFile() {
     m_json["asset"]["version"] = "2.0";
     m_json["asset"]["generator"] = "Ostrel content";
     m_json["scene"] = 0;
-    m_json["scenes"].Add(JsonData::Object());
+    m_json["scenes"].Add(JsonData::Object());  // AddNode() adds the root nodes to it
 }
 
+// Stores a list of numbers and returns the index of its accessor, by which the JSON refers to it.
+// `components`: how many numbers each element has. `normalised`: whether integers stand for the numbers from
+// 0 to 1.
 template <typename T>
 int GltfFile::AddAccessor(const std::vector<T>& data, int components, int componentType, const char* type,
                           bool normalised) {
     // If the same list has been stored before, use its accessor again.
     const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size() * sizeof(T));
     const std::string key = type + std::to_string(componentType) + ":" + std::string(bytes);
-    const auto [entry, isNew] = m_accessors.try_emplace(key, 0);
+    const auto [entry, isNew] = m_accessors.try_emplace(key, 0);  // the index replaces the 0 below
     if (!isNew) return entry->second;
 
     m_bytes.resize((m_bytes.size() + 3) / 4 * 4);  // each list begins at a multiple of 4 bytes
@@ -123,11 +136,10 @@ int GltfFile::AddAccessor(const std::vector<T>& data, int components, int compon
     return entry->second;
 }
 
+// Stores a list of numbers and returns the index of its accessor. `limits`: whether to add the smallest and
+// largest values, which glTF requires for some lists.
 int GltfFile::AddFloatAccessor(const std::vector<float>& numbers, const char* type, bool limits) {
-    const std::string_view name = type;
-    int components = name.back() - '0';  // of "VEC2", "VEC3" or "VEC4"
-    if (name == "SCALAR") components = 1;
-    if (name == "MAT4") components = 16;
+    const int components = ComponentCount(type);
     const int accessor = AddAccessor(numbers, components, Float, type, /*normalised=*/false);
     if (!limits) return accessor;
 
@@ -148,6 +160,8 @@ int GltfFile::AddFloatAccessor(const std::vector<float>& numbers, const char* ty
     return accessor;
 }
 
+// Returns the index of a material, and adds the material if it's new. The file contains only its name, by
+// which the engine finds it.
 int GltfFile::MaterialIndex(const std::string& name) {
     const auto [entry, isNew] = m_materials.try_emplace(name, static_cast<int>(m_materials.size()));
     if (isNew) {
@@ -158,6 +172,7 @@ int GltfFile::MaterialIndex(const std::string& name) {
     return entry->second;
 }
 
+// Returns the JSON for the vertices of a mesh: the accessors of their data.
 JsonData GltfFile::MakeAttributes(const Surface& surface) {
     JsonData attributes;
     attributes["POSITION"] = AddFloatAccessor(PackMirrored(surface.positions), "VEC3", /*limits=*/true);
@@ -169,16 +184,17 @@ JsonData GltfFile::MakeAttributes(const Surface& surface) {
         attributes["TEXCOORD_0"] = AddFloatAccessor(coordinates, "VEC2");
     }
     if (!surface.colours.empty()) {
-        attributes["COLOR_0"] =
-            AddAccessor(PackColours(surface.colours), 4, UnsignedShort, "VEC4", /*normalised=*/true);
+        attributes["COLOR_0"] = AddAccessor(PackColours(surface.colours), /*components=*/4, UnsignedShort,
+                                            "VEC4", /*normalised=*/true);
     }
     if (!surface.weights.empty()) {
         std::vector<uint16_t> bones;
         for (const BoneWeights& bound : surface.weights)
             bones.insert(bones.end(), bound.bones.begin(), bound.bones.end());
-        attributes["JOINTS_0"] = AddAccessor(bones, 4, UnsignedShort, "VEC4", /*normalised=*/false);
-        attributes["WEIGHTS_0"] =
-            AddAccessor(PackWeights(surface.weights), 4, UnsignedShort, "VEC4", /*normalised=*/true);
+        attributes["JOINTS_0"] =
+            AddAccessor(bones, /*components=*/4, UnsignedShort, "VEC4", /*normalised=*/false);
+        attributes["WEIGHTS_0"] = AddAccessor(PackWeights(surface.weights), /*components=*/4, UnsignedShort,
+                                              "VEC4", /*normalised=*/true);
     }
     return attributes;
 }
@@ -189,9 +205,10 @@ int GltfFile::AddTriangles(const Surface& surface) {
     for (size_t t = 0; t < triangles.size(); t += 3) std::swap(triangles[t + 1], triangles[t + 2]);
 
     const bool isSmall = surface.VertexCount() < 65535;  // glTF doesn't allow the index 65535 here
-    if (!isSmall) return AddAccessor(triangles, 1, UnsignedInt, "SCALAR", /*normalised=*/false);
+    if (!isSmall)
+        return AddAccessor(triangles, /*components=*/1, UnsignedInt, "SCALAR", /*normalised=*/false);
     const std::vector<uint16_t> shortIndices(triangles.begin(), triangles.end());
-    return AddAccessor(shortIndices, 1, UnsignedShort, "SCALAR", /*normalised=*/false);
+    return AddAccessor(shortIndices, /*components=*/1, UnsignedShort, "SCALAR", /*normalised=*/false);
 }
 
 JsonData GltfFile::MakeBlendShape(const std::vector<Vector3>& positionOffsets,
@@ -202,6 +219,7 @@ JsonData GltfFile::MakeBlendShape(const std::vector<Vector3>& positionOffsets,
     return target;
 }
 
+// Returns the JSON for a part of a mesh, which glTF calls a primitive.
 JsonData GltfFile::MakePrimitive(const MeshPart& part) {
     JsonData primitive;
     primitive["attributes"] = MakeAttributes(part.surface);
@@ -213,11 +231,12 @@ JsonData GltfFile::MakePrimitive(const MeshPart& part) {
 }
 
 int GltfFile::AddMesh(const std::string& name, const std::vector<MeshPart>& parts,
-                      const std::vector<std::string>& shapes) {
+                      const std::vector<std::string>& shapeNames) {
     JsonData mesh;
     mesh["name"] = name;
     for (const MeshPart& part : parts) mesh["primitives"].Add(MakePrimitive(part));
-    for (const std::string& shape : shapes) mesh["extras"]["targetNames"].Add(shape);
+    // glTF has no property for the names of blend shapes. It's usual to put them here.
+    for (const std::string& shape : shapeNames) mesh["extras"]["targetNames"].Add(shape);
     m_json["meshes"].Add(std::move(mesh));
     return static_cast<int>(m_json["meshes"].Count()) - 1;
 }
@@ -239,15 +258,16 @@ int GltfFile::AddNode(const std::string& name, int parent, Vector3 position, int
     return node;
 }
 
-int GltfFile::AddSkin(const std::vector<int>& bones, const std::vector<Vector3>& places, int root) {
-    // A bone's matrix moves points of the meshes into the bone's space: it subtracts the bone's position.
-    // Columns follow each other, and x is mirrored.
+int GltfFile::AddSkin(const std::vector<int>& bones, const std::vector<Vector3>& positions, int root) {
+    // A bone's matrix moves points of the meshes into the bone's space: it subtracts the bone's position. The
+    // numbers below are the matrix's columns, one after the other. Only x keeps its sign in the last column,
+    // because the x axis of glTF has the opposite direction.
     JsonData skin;
     std::vector<float> inverses;
     for (size_t i = 0; i < bones.size(); ++i) {
         skin["joints"].Add(bones[i]);
-        inverses.insert(inverses.end(),
-                        {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, places[i].x, -places[i].y, -places[i].z, 1});
+        inverses.insert(inverses.end(), {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, positions[i].x, -positions[i].y,
+                                         -positions[i].z, 1});
     }
 
     skin["skeleton"] = root;
@@ -279,6 +299,7 @@ void GltfFile::AddClip(const std::string& name, const std::vector<float>& times,
 }
 
 void GltfFile::Save(const std::string& path) const {
+    // The JSON says how many bytes follow it.
     JsonData json = m_json;
     JsonData buffer;
     buffer["byteLength"] = static_cast<int64_t>(m_bytes.size());

@@ -39,17 +39,17 @@ class GltfFile {
 public:
     GltfFile();
 
-    /// The next three functions return the index of the mesh, node or skin that they add. `shapes`: names of
-    /// the mesh's blend shapes.
+    /// The next three functions return the index of the mesh, node or skin that they add. `shapeNames`: names
+    /// of the mesh's blend shapes.
     int AddMesh(const std::string& name, const std::vector<MeshPart>& parts,
-                const std::vector<std::string>& shapes = {});
+                const std::vector<std::string>& shapeNames = {});
     /// `parent`: index of the parent node, or -1 for a root node. `mesh` and `skin`: their indices, or -1 if
     /// the node has none.
     int AddNode(const std::string& name, int parent, Vector3 position, int mesh = -1, int skin = -1);
-    /// `bones`: indices of the bones' nodes; at rest, these nodes must not be rotated. `places`: positions of
-    /// the bones at rest, in the space of the meshes. `root`: index of the node with which the bounding boxes
-    /// of the meshes move; it must be at the origin.
-    int AddSkin(const std::vector<int>& bones, const std::vector<Vector3>& places, int root);
+    /// `bones`: indices of the bones' nodes; at rest, these nodes must not be rotated. `positions`: positions
+    /// of the bones at rest, in the space of the meshes. `root`: index of the node with which the bounding
+    /// boxes of the meshes move; it must be at the origin.
+    int AddSkin(const std::vector<int>& bones, const std::vector<Vector3>& positions, int root);
     void AddClip(const std::string& name, const std::vector<float>& times,
                  const std::vector<NodeMovement>& movements);
 

@@ -13,8 +13,8 @@ struct GltfModel {
     struct Mesh {
         std::string name;  // the name of the mesh's node
         std::vector<Bone> bones;
-        std::vector<MeshPart> parts;      // with `positionOffsets`, but without `normalOffsets`
-        std::vector<std::string> shapes;  // names of the blend shapes
+        std::vector<MeshPart> parts;          // with `positionOffsets`, but without `normalOffsets`
+        std::vector<std::string> shapeNames;  // names of the blend shapes
     };
     std::vector<Mesh> meshes;
 

@@ -40,13 +40,16 @@ Shape Mirror(Shape shape);
 /// order.
 std::vector<Vector2> SymmetricOutline(std::vector<Vector2> right);
 
+/// Width of a layer's rounded edge, which is light where it faces the light and dark on the other side. A
+/// flat layer, such as a print, has none.
+using Bevel = float;
+constexpr Bevel Flat = 0;
+
 /// A shape in one colour. Each layer of a drawing covers the layers before it.
 struct Layer {
     Shape shape;
     Colour colour;
-    /// Width of the rounded edge, which is light where it faces the light and dark on the other side. 0 for a
-    /// flat layer, such as a print.
-    float bevel = 0.12f;
+    Bevel bevel = 0.12f;
 };
 using Drawing = std::vector<Layer>;
 

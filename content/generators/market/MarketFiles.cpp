@@ -6,9 +6,11 @@
 
 namespace content {
 
+/// Writes the models of the things that the server can place in a space.
 void WriteMarket(const std::string& folder) {
+    // `component`: id of the component to which the model belongs.
     const auto writeModel = [&](const char* component, const Prop& prop) {
-        GltfFile::SaveMesh(prop.SeenParts(), prop.name,
+        GltfFile::SaveMesh(prop.VisibleParts(), prop.name,
                            folder + "/" + component + "/assets/Market/" + prop.name + ".glb");
     };
 
@@ -17,6 +19,7 @@ void WriteMarket(const std::string& folder) {
 
     for (const Prop& part : {LanternPole(), MarketLantern()}) writeModel("market-lantern", part);
 
+    // The curtain, the front posts and the beam of the stage are models of their own.
     const Prop stage = Stage();
     for (const Prop& part : stage.separateParts) writeModel("market-stage", part);
     for (const Prop& part : {stage, StageLamp()}) writeModel("market-stage", part);

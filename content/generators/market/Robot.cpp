@@ -17,6 +17,8 @@ const Colour Shell{0.95f, 0.93f, 0.89f, 1}, Accent{0.92f, 0.62f, 0.25f, 1}, Rubb
     Glowing{0.50f, 0.95f, 0.92f, 1};
 /// Directions: to the robot's right, and to where it looks.
 const Vector3 Across{1, 0, 0}, Ahead{0, 0, 1};
+/// The robot's sides, as factors for x.
+constexpr float LeftSide = -1, RightSide = 1;
 
 /// A part of the robot that moves around a joint.
 struct Piece {
@@ -35,22 +37,23 @@ constexpr float FaceHalfWidth = 0.128f, FaceHalfHeight = FaceHalfWidth * 184 / 2
 /// round edges.
 float HeadField(Vector3 p) {
     constexpr float Round = 0.098f;  // radius of the edges
-    // Position relative to the nearest corner of a smaller box, from which the surface is `Round` away.
-    const Vector3 q{std::fabs(p.x - HeadMiddle.x) - HeadHalf.x + Round,
-                    std::fabs(p.y - HeadMiddle.y) - HeadHalf.y + Round,
-                    std::fabs(p.z - HeadMiddle.z) - HeadHalf.z + Round};
-    const Vector3 out{std::max(q.x, 0.0f), std::max(q.y, 0.0f), std::max(q.z, 0.0f)};
-    return out.Length() + std::min(std::max({q.x, q.y, q.z}), 0.0f) - Round;
+    // Imagine a smaller box with sharp edges: the surface is `Round` away from it on all sides. `outside`:
+    // how far the point is outside of the smaller box on each axis, below 0 inside.
+    const Vector3 outside{std::fabs(p.x - HeadMiddle.x) - HeadHalf.x + Round,
+                          std::fabs(p.y - HeadMiddle.y) - HeadHalf.y + Round,
+                          std::fabs(p.z - HeadMiddle.z) - HeadHalf.z + Round};
+    const Vector3 beyond{std::max(outside.x, 0.0f), std::max(outside.y, 0.0f), std::max(outside.z, 0.0f)};
+    return beyond.Length() + std::min(std::max({outside.x, outside.y, outside.z}), 0.0f) - Round;
 }
 
 /// Returns a point on the front of the head. `across` and `up` are the position on the face, from -1 to 1.
 /// `lift` is the distance from the head's surface.
 Vector3 PointOnFace(float across, float up, float lift) {
-    // The face has rounded corners: its outline is x⁴ + y⁴ = 1. Pull the point towards the middle, so that
-    // the edge of the square from -1 to 1 becomes this outline.
-    const float far = std::max(std::fabs(across), std::fabs(up));
-    const float x = across / std::max(far, 1e-6f), y = up / std::max(far, 1e-6f);
-    const float pull = far > 0 ? 1 / std::sqrt(std::sqrt(x * x * x * x + y * y * y * y)) : 1;
+    // The face's outline isn't a square but x⁴ + y⁴ = 1, which has round corners. So pull the point towards
+    // the middle, by the same factor as the point (x, y) of the square's edge in this direction.
+    const float distance = std::max(std::fabs(across), std::fabs(up));  // from the middle, 1 at the edge
+    const float x = across / std::max(distance, 1e-6f), y = up / std::max(distance, 1e-6f);
+    const float pull = distance > 0 ? 1 / std::sqrt(std::sqrt(x * x * x * x + y * y * y * y)) : 1;
     Vector3 position{FaceHalfWidth * across * pull, HeadMiddle.y + FaceHalfHeight * up * pull, 0};
 
     // Find the surface of the head by bisection.
@@ -77,12 +80,14 @@ Prop Face() {
     }
     for (uint32_t j = 0; j < Rows; ++j) {
         for (uint32_t i = 0; i < Columns; ++i) {
-            const uint32_t a = j * (Columns + 1) + i;
-            screen.AddQuad(a, a + 1, a + Columns + 2, a + Columns + 1);
+            // Two neighbouring vertices of this row, and those above them.
+            const uint32_t a = j * (Columns + 1) + i, above = a + Columns + 1;
+            screen.AddQuad(a, a + 1, above + 1, above);
         }
     }
-    const bool isInsideOut = screen.SmoothNormals().front().z < 0;
-    if (isInsideOut) screen.Flip();
+    // The screen must be visible from the front.
+    const bool facesBackwards = screen.SmoothNormals().front().z < 0;
+    if (facesBackwards) screen.Flip();
     screen.ComputeNormals().Paint(Colour::White());
 
     // Mirror the texture, because x runs to the left when the face is seen from the front.
@@ -97,25 +102,25 @@ Prop Face() {
 /// Returns a lathed shape whose axis points sideways: towards x > 0 if `side` is 1, towards x < 0 if it is
 /// -1.
 Surface LatheSideways(const std::vector<Vector2>& outline, Vector3 foot, float side) {
-    return Lathe(outline, 28)
+    return Lathe(outline, /*sides=*/28)
         .Transform(Matrix::Compose(foot, Quaternion::AngleAxis(-90 * side, Ahead), Vector3::One()));
 }
 
 Prop Head() {
     Prop head{"Head", {}};
-    const Vector3 reach = HeadHalf + Vector3::One() * 0.02f;
+    const Vector3 reach = HeadHalf + Vector3::One() * 0.02f;  // with a margin
     head.Add("Smooth", Polygonise(HeadField, {HeadMiddle - reach, HeadMiddle + reach}, /*cell=*/0.016f),
              Shell);
 
-    // A rim around the face.
+    // A rim around the face. Its last cross-section is the first one again, which closes it.
     std::vector<CrossSection> rim;
     constexpr int Corners = 64;
     for (int i = 0; i <= Corners; ++i) {
         const float turn = 6.2831853f * static_cast<float>(i % Corners) / Corners;
-        const float x = std::sin(turn), y = std::cos(turn), thick = 0.0065f;
-        rim.push_back({PointOnFace(x, y, 0), Vector3{x, y, 0} * thick, Ahead * thick});
+        const float x = std::sin(turn), y = std::cos(turn), thickness = 0.0065f;
+        rim.push_back({PointOnFace(x, y, 0), Vector3{x, y, 0} * thickness, Ahead * thickness});
     }
-    head.Add("Smooth", Sweep(rim, 8), Rubber);
+    head.Add("Smooth", Sweep(rim, /*sides=*/8), Rubber);
 
     // The ears, with a light on each.
     for (const float side : {-1.0f, 1.0f}) {
@@ -131,10 +136,11 @@ Prop Head() {
 Prop Antenna() {
     const float foot = HeadMiddle.y + HeadHalf.y - 0.004f;
     Prop antenna{"Antenna", {}};
-    antenna.Add("Smooth",
-                Lathe({{0.024f, 0}, {0.020f, 0.010f}, {0.006f, 0.014f}, {0.005f, 0.072f}, {0, 0.072f}}, 16)
-                    .Move({0, foot, 0}),
-                Rubber);
+    antenna.Add(
+        "Smooth",
+        Lathe({{0.024f, 0}, {0.020f, 0.010f}, {0.006f, 0.014f}, {0.005f, 0.072f}, {0, 0.072f}}, /*sides=*/16)
+            .Move({0, foot, 0}),
+        Rubber);
     // The light at its top.
     antenna.AddUnlit(
         Polygonise(Ball({0, foot + 0.084f, 0}, 0.018f),
@@ -151,43 +157,47 @@ Prop Body() {
 
     // A belt. It is as flat as the body.
     body.Add("Smooth",
-             Lathe({{0.094f, -0.173f}, {0.100f, -0.171f}, {0.109f, -0.146f}, {0.102f, -0.143f}}, 40)
+             Lathe({{0.094f, -0.173f}, {0.100f, -0.171f}, {0.109f, -0.146f}, {0.102f, -0.143f}}, /*sides=*/40)
                  .Transform(Matrix::Compose({}, {}, {1, 1, 0.095f / 0.108f})),
              Accent);
 
     // The neck.
-    body.Add("Smooth", Lathe({{0.055f, 0}, {0.045f, 0.03f}, {0, 0.03f}}, 24).Move({0, -0.008f, 0}), Rubber);
+    body.Add("Smooth", Lathe({{0.055f, 0}, {0.045f, 0.03f}, {0, 0.03f}}, /*sides=*/24).Move({0, -0.008f, 0}),
+             Rubber);
 
     // The light at the bottom, on which the robot floats, and its socket.
-    body.Add("Smooth",
-             Lathe({{0, 0}, {0.040f, 0.004f}, {0.052f, 0.020f}, {0, 0.022f}}, 24).Move({0, -0.242f, 0}),
-             Rubber);
-    body.AddUnlit(Lathe({{0, 0}, {0.026f, 0.005f}, {0.030f, 0.012f}, {0, 0.014f}}, 24).Move({0, -0.250f, 0}),
-                  Glowing);
+    body.Add(
+        "Smooth",
+        Lathe({{0, 0}, {0.040f, 0.004f}, {0.052f, 0.020f}, {0, 0.022f}}, /*sides=*/24).Move({0, -0.242f, 0}),
+        Rubber);
+    body.AddUnlit(
+        Lathe({{0, 0}, {0.026f, 0.005f}, {0.030f, 0.012f}, {0, 0.014f}}, /*sides=*/24).Move({0, -0.250f, 0}),
+        Glowing);
     return body;
 }
 
 /// The joint of the right arm.
 constexpr Vector3 Shoulder{0.112f, -0.065f, 0};
 
-/// Returns an arm that hangs down. `side` is 1 for the right arm and -1 for the left one.
+/// Returns an arm that hangs down. `side`: LeftSide or RightSide.
 Prop Arm(const char* name, float side) {
     const auto at = [side](float x, float y) { return Vector3{side * x, y, 0}; };
     const Box around{{std::min(side * 0.08f, side * 0.22f), -0.25f, -0.05f},
                      {std::max(side * 0.08f, side * 0.22f), -0.02f, 0.05f}};
     constexpr float CellSize = 0.007f;  // of the grid from which Polygonise() makes triangles
     Prop arm{name, {}};
-    arm.Add("Smooth",
-            Polygonise(Tube({{at(0.120f, -0.065f), 0.021f}, {at(0.142f, -0.115f), 0.019f}}, 0.01f), around,
-                       CellSize),
-            Rubber);
-    // The hand, which looks like a mitten.
     arm.Add(
         "Smooth",
-        Polygonise(SmoothUnion(0.012f, {Capsule(at(0.146f, -0.130f), at(0.152f, -0.170f), 0.024f, 0.029f),
-                                        Capsule(at(0.136f, -0.145f), at(0.122f, -0.160f), 0.012f, 0.011f)}),
+        Polygonise(Tube({{at(0.120f, -0.065f), 0.021f}, {at(0.142f, -0.115f), 0.019f}}, /*softness=*/0.01f),
                    around, CellSize),
-        Shell);
+        Rubber);
+    // The hand, which looks like a mitten.
+    arm.Add("Smooth",
+            Polygonise(SmoothUnion(/*softness=*/0.012f,
+                                   {Capsule(at(0.146f, -0.130f), at(0.152f, -0.170f), 0.024f, 0.029f),
+                                    Capsule(at(0.136f, -0.145f), at(0.122f, -0.160f), 0.012f, 0.011f)}),
+                       around, CellSize),
+            Shell);
     return arm;
 }
 
@@ -199,65 +209,66 @@ struct Pose {
     Quaternion body, head, antenna, left, right;
 };
 
-/// Returns a rotation to the side, which raises an arm. `side` is 1 for the right arm and -1 for the left
-/// one. For the other parts, it is 1.
-Quaternion Roll(float degrees, float side) { return Quaternion::AngleAxis(degrees * side, Ahead); }
+/// Returns a rotation that raises the arm on this side. Without `side`, it leans a part to the robot's left.
+Quaternion Roll(float degrees, float side = 1) { return Quaternion::AngleAxis(degrees * side, Ahead); }
 
 /// Angle in degrees at which the arms hang down.
-constexpr float Hanging = 8;
+constexpr float HangingAngle = 8;
 
 /// Returns a value that swings between -1 and 1, once while `rounds` grows by 1.
 float Swing(float rounds) { return std::sin(6.2831853f * rounds); }
 
-// The next three functions return the pose at a moment of a clip. `t` runs from 0 to 1. Each clip begins and
-// ends with the same pose.
+// The next three functions return the pose at a moment of a clip. `progress` runs from 0 to 1. Each clip
+// begins and ends with the same pose.
 
-Pose IdlePose(float t) {
-    return {.position = {0, 0.022f * Swing(t), 0},
+/// The robot floats up and down, and sways a little.
+Pose IdlePose(float progress) {
+    return {.position = {0, 0.022f * Swing(progress), 0},
             .body = {},
-            .head = Quaternion::Euler({1.5f * Swing(t), 0, 3 * Swing(t)}),
-            .antenna = Roll(5 * Swing(2 * t), 1),
-            .left = Roll(Hanging + 5 * Swing(t), -1),
-            .right = Roll(Hanging + 5 * Swing(t), 1)};
+            .head = Quaternion::Euler({1.5f * Swing(progress), 0, 3 * Swing(progress)}),
+            .antenna = Roll(5 * Swing(2 * progress)),
+            .left = Roll(HangingAngle + 5 * Swing(progress), LeftSide),
+            .right = Roll(HangingAngle + 5 * Swing(progress), RightSide)};
 }
 
 /// The robot rises a little, raises its right arm and waves.
-Pose GreetingPose(float t) {
-    // How much of the gesture is visible, from 0 to 1.
-    const float shown = SmoothStep(0, 0.16f, t) * (1 - SmoothStep(0.80f, 1, t));
-    return {.position = {0, 0.035f * shown + 0.015f * shown * Swing(2 * t), 0},
-            .body = Roll(-7 * shown, 1),
-            .head = Roll(shown * (9 + 4 * Swing(2 * t)), 1),
-            .antenna = Roll(12 * shown * Swing(4 * t), 1),
-            .left = Roll(Hanging + 26 * shown, -1),
-            .right = Roll(Hanging + shown * (132 + 24 * Swing(4 * t)), 1)};
+Pose GreetingPose(float progress) {
+    // 0 in the pose in which the clip begins and ends, 1 in the full gesture.
+    const float strength = SmoothStep(0, 0.16f, progress) * (1 - SmoothStep(0.80f, 1, progress));
+    return {.position = {0, 0.035f * strength + 0.015f * strength * Swing(2 * progress), 0},
+            .body = Roll(-7 * strength),
+            .head = Roll(strength * (9 + 4 * Swing(2 * progress))),
+            .antenna = Roll(12 * strength * Swing(4 * progress)),
+            .left = Roll(HangingAngle + 26 * strength, LeftSide),
+            .right = Roll(HangingAngle + strength * (132 + 24 * Swing(4 * progress)), RightSide)};
 }
 
 /// The robot points ahead with its right arm.
-Pose PointingPose(float t) {
-    // How much of the gesture is visible, from 0 to 1.
-    const float shown = SmoothStep(0, 0.2f, t) * (1 - SmoothStep(0.84f, 1, t));
-    return {.position = {0, 0.02f * shown, shown * (0.03f + 0.02f * Swing(3 * t))},
-            .body = Quaternion::AngleAxis(7 * shown, Across),
-            .head = Quaternion::AngleAxis(-5 * shown, Across),
-            .antenna = Quaternion::AngleAxis(-10 * shown * Swing(3 * t), Across),
-            .left = Roll(Hanging + 14 * shown, -1),
-            .right = Quaternion::AngleAxis(-98 * shown, Across) * Roll(Hanging * (1 - shown), 1)};
+Pose PointingPose(float progress) {
+    // 0 in the pose in which the clip begins and ends, 1 in the full gesture.
+    const float strength = SmoothStep(0, 0.2f, progress) * (1 - SmoothStep(0.84f, 1, progress));
+    return {.position = {0, 0.02f * strength, strength * (0.03f + 0.02f * Swing(3 * progress))},
+            .body = Quaternion::AngleAxis(7 * strength, Across),
+            .head = Quaternion::AngleAxis(-5 * strength, Across),
+            .antenna = Quaternion::AngleAxis(-10 * strength * Swing(3 * progress), Across),
+            .left = Roll(HangingAngle + 14 * strength, LeftSide),
+            .right = Quaternion::AngleAxis(-98 * strength, Across) *
+                     Roll(HangingAngle * (1 - strength), RightSide)};
 }
 
 /// Adds a clip with the poses that `pose` returns. `nodes`: the nodes of the parts, in the order of Pose.
 void AddClip(GltfFile& file, const std::vector<int>& nodes, const char* name, float seconds,
              Pose (*pose)(float)) {
-    constexpr float PosesInSecond = 20;
-    const int last = static_cast<int>(seconds * PosesInSecond);
+    constexpr float PosesPerSecond = 20;
+    const int lastPose = static_cast<int>(seconds * PosesPerSecond);
     std::vector<float> times;
     std::vector<NodeMovement> movements;
     for (const int node : nodes) movements.push_back({.node = node});
-    for (int i = 0; i <= last; ++i) {
-        const float share = static_cast<float>(i) / static_cast<float>(last);
-        times.push_back(seconds * share);
+    for (int i = 0; i <= lastPose; ++i) {
+        const float progress = static_cast<float>(i) / static_cast<float>(lastPose);
+        times.push_back(seconds * progress);
         // Use exactly the first pose at the end, so that the clip can loop.
-        const Pose now = pose(i == last ? 0 : share);
+        const Pose now = pose(i == lastPose ? 0 : progress);
 
         // Only the body moves. The other parts follow it.
         movements[0].positions.push_back(now.position);
@@ -284,9 +295,10 @@ void WriteRobot(const std::string& path) {
     // The joints of the head and of the antenna.
     const Vector3 neck{0, 0.02f, 0}, crown{0, HeadMiddle.y + HeadHalf.y, 0};
     Piece body{Body(), {}}, head{Head(), neck}, antenna{Antenna(), crown};
-    Piece left{Arm("LeftArm", -1), {-Shoulder.x, Shoulder.y, 0}}, right{Arm("RightArm", 1), Shoulder};
+    Piece left{Arm("LeftArm", LeftSide), {-Shoulder.x, Shoulder.y, 0}},
+        right{Arm("RightArm", RightSide), Shoulder};
 
-    // Darken what the parts hide from the sky, but not their lights.
+    // Darken the surfaces from which other parts hide the sky. Lights stay bright.
     std::vector<Surface*> shaded;
     for (Piece* piece : {&body, &head, &antenna, &left, &right}) {
         for (auto& [material, surface] : piece->prop.parts) {
@@ -300,7 +312,7 @@ void WriteRobot(const std::string& path) {
     constexpr int NoParent = -1;
     const int bodyNode = AddPiece(file, body, NoParent, {});
     const int headNode = AddPiece(file, head, bodyNode, body.joint);
-    AddPiece(file, {Face(), neck}, headNode, head.joint);
+    AddPiece(file, {Face(), neck}, headNode, head.joint);  // moves with the head, so no clip needs its node
     const int antennaNode = AddPiece(file, antenna, headNode, head.joint);
     const int leftNode = AddPiece(file, left, bodyNode, body.joint);
     const int rightNode = AddPiece(file, right, bodyNode, body.joint);

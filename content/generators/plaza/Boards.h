@@ -14,8 +14,8 @@ Prop ShopSign();
 /// ground.
 Prop NewsBoard();
 
-/// Returns a frame with the theatre's playbill, which is 2.56 x 1.44 m. The playbill's middle is 1.66 m above
-/// the ground.
+/// Returns a board with the theatre's playbill on both sides. The playbill is 2.56 x 1.44 m, with its
+/// middle 1.66 m above the ground.
 Prop TheatrePoster();
 
 /// Returns a frame for a carousel of posters. Its opening is 2.6 x 1.04 m. The opening's middle is 1.6 m

@@ -17,16 +17,16 @@ struct BuildingPlan {
     /// door and windows.
     Trade trade = Trade::None;
     /// Position of the shop's door, from -1 at the left end of the front to 1 at the right end.
-    float door = -1;
+    float doorPosition = -1;
     Colour wall{0.85f, 0.72f, 0.58f, 1};
     Colour trim{0.90f, 0.86f, 0.80f, 1};
     Colour wood{0.30f, 0.40f, 0.38f, 1};  // doors, shutters
     Colour awning{0, 0, 0, 0};            // no awning if transparent
     Colour tiles{0.55f, 0.32f, 0.26f, 1};
-    bool shutters = true, balcony = false;
+    bool hasShutters = true, hasBalconies = false;
     /// Whether people can see these sides of the house, because no other house hides them. Visible sides have
     /// windows, hidden ones are plain walls.
-    bool left = false, right = false, back = false;
+    bool showsLeft = false, showsRight = false, showsBack = false;
     uint32_t seed = 1;
 };
 

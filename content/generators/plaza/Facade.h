@@ -8,6 +8,7 @@ namespace content {
 
 constexpr float WallDepth = 0.16f;  // depth of openings, in metres
 
+/// A hole in a wall, for a window or a door. All lengths are in metres.
 struct Opening {
     float left, bottom, width, height;
 
@@ -28,11 +29,13 @@ constexpr int WindowCount = 12, FirstDarkWindow = 8;
 void AddFrame(Prop& prop, const Opening& hole, Colour frame, int columns, int rows);
 /// Adds a window with its frame to an opening. `picture` is the window's index in the texture.
 void AddWindow(Prop& prop, const Opening& hole, int picture, Colour frame, int columns = 2, int rows = 3);
-/// Adds a double door. Its upper part is a frame without glass, so callers must put something behind it.
+/// Adds a double door. Its upper part is a frame without glass, so callers must put something behind it: a
+/// lit panel or a room.
 void AddDoor(Prop& prop, const Opening& hole, Colour colour);
 void AddShutters(Prop& prop, const Opening& hole, Colour colour);
 void AddFlowerBox(Prop& prop, const Opening& hole, uint32_t seed);
 void AddBalcony(Prop& prop, const Opening& hole, Colour stone);
+/// Adds a striped awning. `height`: y at which it is fixed to the wall.
 void AddAwning(Prop& prop, float left, float right, float height, Colour colour);
 void AddWallLamp(Prop& prop, float x, float y);
 /// Adds ivy that grows up from the ground, between `left` and `right`.
@@ -42,7 +45,7 @@ void AddIvy(Prop& prop, float left, float right, float height, uint32_t seed);
 struct ShopPlan {
     Trade trade = Trade::None;
     /// Position of the door, from -1 at the left end of the front to 1 at the right end.
-    float door = -1;
+    float doorPosition = -1;
     Colour wood, awning{0, 0, 0, 0};
     uint32_t seed = 1;
 };

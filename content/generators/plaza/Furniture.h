@@ -24,8 +24,8 @@ constexpr float BigScreenWidth = 3.2f, BigScreenHeight = 1.8f, BigScreenMiddle =
 /// of the playbill, at z = 0, so the playbill is visible only while nothing is shown.
 Prop BigScreenFrame();
 /// Adds the theatre's playbill to both sides of a board. `middle` is the playbill's middle on the front; its
-/// x must be 0. `back` is the playbill's z on the back.
-void AddPlaybill(Prop& board, Vector3 middle, float back, float width);
+/// x must be 0. `backZ` is the playbill's z on the back.
+void AddPlaybill(Prop& board, Vector3 middle, float backZ, float width);
 /// Returns a paper lantern with its middle at the origin. The cord from which it hangs isn't included.
 Prop PaperLantern(float radius, float halfHeight, Colour paper);
 /// Returns a wire with small lamps and lanterns. It runs from pole to pole, and sags by `sag` metres in

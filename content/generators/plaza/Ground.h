@@ -5,7 +5,7 @@
 namespace content {
 
 /// Width of the textures "Paving" and "Cobbles" in metres.
-constexpr float SlabsWidth = 4.8f, SettsWidth = 2.4f;
+constexpr float PavingTextureWidth = 4.8f, CobblesTextureWidth = 2.4f;
 
 /// Returns the paving of the town square and its terrace. The things in `around` stand on the paving and
 /// shade it.

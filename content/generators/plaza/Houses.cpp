@@ -25,12 +25,12 @@ const BuildingPlan Plans[] = {
      .bays = 3,
      .roof = Roof::Mansard,
      .trade = Trade::Lanterns,
-     .door = 1,
+     .doorPosition = 1,
      .wall = Coral,
      .wood = {0.62f, 0.22f, 0.17f, 1},
      .tiles = RoofSlate,
-     .shutters = false,
-     .balcony = true,
+     .hasShutters = false,
+     .hasBalconies = true,
      .seed = 3},
     {.name = "Bakery",
      .width = 9.5f,
@@ -47,12 +47,12 @@ const BuildingPlan Plans[] = {
      .bays = 5,
      .roof = Roof::Mansard,
      .trade = Trade::Flowers,
-     .door = 0,
+     .doorPosition = 0,
      .wall = ChalkWall,
      .wood = {0.40f, 0.56f, 0.44f, 1},
      .awning = {0.36f, 0.52f, 0.40f, 1},
      .tiles = Umber,
-     .balcony = true,
+     .hasBalconies = true,
      .seed = 5},
     // Houses in the east, from the terrace to the lake.
     {.name = "Records",
@@ -61,12 +61,12 @@ const BuildingPlan Plans[] = {
      .bays = 3,
      .roof = Roof::Mansard,
      .trade = Trade::Records,
-     .door = 1,
+     .doorPosition = 1,
      .wall = Blue,
      .wood = {0.34f, 0.36f, 0.50f, 1},
      .tiles = RoofSlate,
-     .shutters = false,
-     .balcony = true,
+     .hasShutters = false,
+     .hasBalconies = true,
      .seed = 6},
     {.name = "Tailor",
      .width = 9,
@@ -82,18 +82,18 @@ const BuildingPlan Plans[] = {
      .bays = 5,
      .roof = Roof::Mansard,
      .trade = Trade::Noodles,
-     .door = 0,
+     .doorPosition = 0,
      .wall = RoseWall,
      .wood = {0.66f, 0.26f, 0.19f, 1},
      .awning = {0.70f, 0.28f, 0.22f, 1},
      .tiles = Umber,
-     .balcony = true,
+     .hasBalconies = true,
      .seed = 8},
     {.name = "Stationer",
      .width = 9,
      .bays = 3,
      .trade = Trade::Paper,
-     .door = 1,
+     .doorPosition = 1,
      .wall = Ochre,
      .wood = {0.74f, 0.69f, 0.58f, 1},
      .tiles = RoofClay,
@@ -107,7 +107,7 @@ const BuildingPlan Plans[] = {
      .wall = Sage,
      .wood = {0.30f, 0.38f, 0.54f, 1},
      .tiles = RoofSlate,
-     .balcony = true,
+     .hasBalconies = true,
      .seed = 10},
     // Two houses at the water. The back and one side of each face the water.
     {.name = "Inn",
@@ -115,25 +115,25 @@ const BuildingPlan Plans[] = {
      .depth = 7.5f,
      .bays = 4,
      .trade = Trade::Inn,
-     .door = 0,
+     .doorPosition = 0,
      .wall = RoseWall,
      .wood = {0.52f, 0.36f, 0.28f, 1},
      .tiles = RoofClay,
-     .left = true,
-     .back = true,
+     .showsLeft = true,
+     .showsBack = true,
      .seed = 11},
     {.name = "CoffeeHouse",
      .width = 11,
      .depth = 7.5f,
      .bays = 4,
      .trade = Trade::Coffee,
-     .door = 0,
+     .doorPosition = 0,
      .wall = Blue,
      .wood = {0.46f, 0.35f, 0.29f, 1},
      .awning = {0.46f, 0.34f, 0.28f, 1},
      .tiles = Umber,
-     .right = true,
-     .back = true,
+     .showsRight = true,
+     .showsBack = true,
      .seed = 12},
     // Houses on the terrace.
     {.name = "Post",
@@ -152,7 +152,7 @@ const BuildingPlan Plans[] = {
      .wall = Coral,
      .wood = {0.24f, 0.30f, 0.40f, 1},
      .tiles = RoofSlate,
-     .balcony = true,
+     .hasBalconies = true,
      .seed = 14},
     {.name = "FlatBlue",
      .width = 7.2f,
@@ -172,6 +172,7 @@ const BuildingPlan Plans[] = {
 
 }  // namespace
 
+/// Adds all houses, and places them around the town square.
 void Square::AddHouses() {
     // The widths of the houses in metres, by name.
     std::map<std::string, float> widths{{"TeaHouse", 11.0f}};
@@ -182,14 +183,14 @@ void Square::AddHouses() {
     AddProp(TeaHouse("TeaHouse"));
     AddProp(TownHall());
 
-    // Places houses side by side along a line, with their fronts towards the town square. The line begins at
-    // `from` and runs in the direction `along`.
+    // Places houses side by side along a line. The line begins at `from` and runs in the direction `along`.
+    // Each house is turned by `turn` degrees, so that its front faces the town square.
     const auto placeRow = [&](Vector3 from, Vector3 along, float turn,
                               const std::vector<const char*>& names) {
         for (const char* name : names) {
             const float width = widths.at(name);
             PlaceProp(name, from + along * (width / 2), turn);
-            // Houses with a shop have a separate part in front, see AddShop().
+            // Houses with a shop have a second prop in front, with the awnings and the hanging sign.
             const std::string front = std::string(name) + "Front";
             if (props.contains(front)) PlaceProp(front, from + along * (width / 2), turn);
             from += along * width;

@@ -12,34 +12,40 @@ namespace content {
 
 void Prop::Add(const std::string& material, Surface surface, Colour colour) {
     if (surface.colours.empty()) surface.Paint(Colour::White());
-    for (Colour& own : surface.colours) own = own * colour;
+    for (Colour& vertexColour : surface.colours) vertexColour = vertexColour * colour;
     parts[material].Append(surface);
 }
 
+/// Adds the triangles of another prop, but not its colliders and lamps.
 void Prop::Add(const Prop& other, const Matrix& place) {
     for (const auto& [material, surface] : other.parts)
         parts[material].Append(Surface(surface).Transform(place));
 }
 
+/// Adds a surface that always shows exactly its own colours, by day and by night.
 void Prop::AddUnlit(Surface surface, Colour colour) {
     if (surface.colours.empty()) surface.Paint(Colour::White());
-    for (Colour& own : surface.colours) own = ToUnlitColour(own * colour);
-    surface.coordinates.clear();
+    for (Colour& vertexColour : surface.colours) vertexColour = ToUnlitColour(vertexColour * colour);
+    surface.coordinates.clear();  // the material "Light" has no texture
     parts["Light"].Append(surface);
 }
 
+/// Stores in the alpha of each vertex colour how much of the sky the vertex sees. Things farther away than
+/// `reach` metres hide nothing. If `onGround` is true, the ground at y = 0 hides a part of the sky, too.
 Prop& Prop::BakeOcclusion(float reach, bool onGround) {
-    std::vector<Prop*> all{this};
-    for (Prop& part : separateParts) all.push_back(&part);
-    BakeOcclusion(all, reach, onGround);
+    std::vector<Prop*> props{this};
+    for (Prop& part : separateParts) props.push_back(&part);
+    BakeOcclusion(props, reach, onGround);
     return *this;
 }
 
+/// Stores in the alpha of each vertex colour how much of the sky the vertex sees. The props stand together,
+/// and hide the sky from each other.
 void Prop::BakeOcclusion(const std::vector<Prop*>& props, float reach, bool onGround) {
     std::vector<Surface*> surfaces;
     for (Prop* prop : props) {
         for (auto& [material, surface] : prop->parts) {
-            // These materials are unlit, so their surfaces show no shade.
+            // Unlit surfaces always show their own colours, so they need no shade.
             const bool isUnlit = material == "Light" || material == "Signs" || material == "Shine";
             if (!isUnlit) surfaces.push_back(&surface);
         }
@@ -47,13 +53,15 @@ void Prop::BakeOcclusion(const std::vector<Prop*>& props, float reach, bool onGr
     BakeAmbientOcclusion(surfaces, reach, onGround);
 }
 
+/// Splits a wide prop, which would be slow to draw, into square tiles of `size` metres. A triangle belongs to
+/// the tile in which its middle is.
 std::vector<Prop> Prop::SplitIntoTiles(float size) const {
-    // The corners of the triangles, by tile and material. The key of a tile is its column and its row.
+    // The vertex indices of the triangles, by tile and material. The key of a tile is its column and its row.
     std::map<std::pair<int, int>, std::map<std::string, std::vector<uint32_t>>> tiles;
     for (const auto& [material, surface] : parts) {
         for (size_t t = 0; t < surface.triangles.size(); t += 3) {
             const uint32_t* corner = &surface.triangles[t];
-            // The middle of the triangle. Its unit is the size of a tile, so each whole number begins a tile.
+            // The middle of the triangle, measured in tiles: each whole number begins a tile.
             const Vector3 middle =
                 (surface.positions[corner[0]] + surface.positions[corner[1]] + surface.positions[corner[2]]) /
                 (3 * size);
@@ -66,20 +74,21 @@ std::vector<Prop> Prop::SplitIntoTiles(float size) const {
 
     std::vector<Prop> result;
     for (const auto& [columnAndRow, materials] : tiles) {
-        Prop& tile = result.emplace_back(Prop{name + std::to_string(result.size() + 1), {}});
+        Prop& tile = result.emplace_back(Prop{.name = name + std::to_string(result.size() + 1)});
         for (const auto& [material, corners] : materials)
             tile.parts[material] = parts.at(material).ExtractTriangles(corners);
     }
     return result;
 }
 
-std::map<std::string, Surface> Prop::SeenParts() const {
+/// Returns the triangles that have to be drawn, by material. Leaves out those that nobody can see.
+std::map<std::string, Surface> Prop::VisibleParts() const {
     // People can see a hanging prop from all sides.
     if (hangs) return parts;
 
-    // Heights in metres. `LowestEye`: height of the eyes of people who lie on the ground. `Unjumped`: people
-    // can't jump into boxes that are higher than this, so they never see the inside of such a box.
-    constexpr float LowestEye = 0.4f, Unjumped = 3;
+    // Heights in metres. `LowestEye`: height of the eyes of people who lie on the ground. `TooHighToJump`:
+    // people can't jump into boxes that are higher than this, so they never see the inside of such a box.
+    constexpr float LowestEye = 0.4f, TooHighToJump = 3;
 
     // `opaque`: surfaces that hide what is behind them. `shadowing`: those of them that also cast shadows.
     std::vector<const Surface*> opaque, shadowing;
@@ -91,11 +100,11 @@ std::map<std::string, Surface> Prop::SeenParts() const {
     }
 
     // Boxes that neither people nor cameras can enter.
-    std::vector<ClosedBox> closed;
+    std::vector<ClosedBox> closedBoxes;
     for (const PropCollider& box : colliders) {
-        const bool stopsPeopleAndCamera = !box.floor && !box.isForCamera && !box.isIgnoredByCamera;
-        if (box.shape == PropCollider::Shape::Box && stopsPeopleAndCamera && box.size.y > Unjumped)
-            closed.push_back({box.middle - box.size * 0.5f, box.middle + box.size * 0.5f});
+        const bool stopsPeopleAndCamera = !box.isFloor && !box.isOnlyForCamera && !box.isIgnoredByCamera;
+        if (box.shape == PropCollider::Shape::Box && stopsPeopleAndCamera && box.size.y > TooHighToJump)
+            closedBoxes.push_back({box.middle - box.size * 0.5f, box.middle + box.size * 0.5f});
     }
 
     std::map<std::string, Surface> seen;
@@ -103,21 +112,26 @@ std::map<std::string, Surface> Prop::SeenParts() const {
         // If a triangle casts a shadow, leave it out only if triangles that also cast shadows hide it.
         // Otherwise, its shadow would be missing.
         const bool castsShadow = std::ranges::find(shadowing, &surface) != shadowing.end();
-        Surface part = SeenPart(surface, castsShadow ? shadowing : opaque, LowestEye, closed);
+        Surface part = SeenPart(surface, castsShadow ? shadowing : opaque, LowestEye, closedBoxes);
         if (part.TriangleCount() > 0) seen.emplace(material, std::move(part));
     }
     return seen;
 }
 
+/// Returns a slightly different shade of the colour for each `seed`. `amount` is the greatest change of the
+/// brightness: with 0.1, it changes by up to 10 %.
 Colour VaryColour(Colour colour, uint32_t seed, float amount) {
-    const float light = 1 + (Random(seed) - 0.5f) * 2 * amount;
-    const float warm = (Random(seed + 7919) - 0.5f) * amount * 0.6f;
-    return {colour.r * (light + warm), colour.g * light, colour.b * (light - warm), colour.a};
+    const float brightness = 1 + (Random(seed) - 0.5f) * 2 * amount;
+    // Use another seed here, so that brightness and warmth vary independently.
+    const float warmth = (Random(seed + 7919) - 0.5f) * amount * 0.6f;
+    return {colour.r * (brightness + warmth), colour.g * brightness, colour.b * (brightness - warmth),
+            colour.a};
 }
 
+/// Returns the vertex colour with which the material "Light" shows `colour`.
 Colour ToUnlitColour(Colour colour) {
-    // Undo a conversion in advance: GltfFile converts colours from sRGB to linear, and the material "Light"
-    // doesn't convert them back.
+    // GltfFile converts all colours from sRGB to linear, but the material "Light" shows the converted values
+    // as they are. So apply the opposite conversion here: the two cancel each other out.
     const auto linearToSrgb = [](float light) {
         return light <= 0.0031308f ? light * 12.92f : 1.055f * std::pow(light, 1 / 2.4f) - 0.055f;
     };

@@ -7,6 +7,9 @@
 
 namespace content {
 
+/// Angles in radians.
+constexpr float FullCircle = 6.2831853f, QuarterCircle = 1.5707963f;
+
 /// A collider of a prop: a box, a ball, or an upright pillar with round ends. While it is between the
 /// third-person camera and the local player, the prop fades.
 struct PropCollider {
@@ -15,17 +18,18 @@ struct PropCollider {
     Vector3 middle, size;
     Shape shape = Shape::Box;
     /// Whether people walk on this collider instead of being stopped by it.
-    bool floor = false;
+    bool isFloor = false;
     /// Rotation in degrees, for slopes.
     Vector3 euler{};
-    /// Whether people can walk through this collider. Only the camera hits it then.
-    bool isForCamera = false;
-    /// Whether the camera ignores this collider. It also ignores all colliders that end below `LooksOver`.
+    /// Whether only the camera hits this collider. People can walk through it.
+    bool isOnlyForCamera = false;
+    /// Whether the camera ignores this collider. It also ignores all colliders that end below
+    /// `CameraIgnoresUpTo`.
     bool isIgnoredByCamera = false;
 
     /// Height above the ground in metres, up to which the camera ignores colliders. Things that end below it
     /// hide at most the player's legs.
-    static constexpr float LooksOver = 1.05f;
+    static constexpr float CameraIgnoresUpTo = 1.05f;
 };
 
 /// Position and rotation of a person or a thing. `turn` is the angle about the vertical axis, in degrees.
@@ -76,7 +80,7 @@ struct Prop {
     /// Adds a box around something above people's heads. Only the camera hits it.
     void AddCameraBox(Vector3 low, Vector3 high) {
         AddBoxCollider(low, high);
-        colliders.back().isForCamera = true;
+        colliders.back().isOnlyForCamera = true;
     }
     void AddPillarCollider(Vector3 foot, float radius, float height) {
         colliders.push_back({foot + Vector3{0, height / 2, 0},
@@ -97,10 +101,11 @@ struct Prop {
     std::vector<Prop> SplitIntoTiles(float size) const;
     /// Returns the triangles that have to be drawn, by material. Leaves out those that nobody can see, unless
     /// their shadow is needed.
-    std::map<std::string, Surface> SeenParts() const;
+    std::map<std::string, Surface> VisibleParts() const;
 };
 
-/// Returns a slightly different shade of the colour for each `seed`.
+/// Returns a slightly different shade of the colour for each `seed`. `amount` is the greatest change of the
+/// brightness: with 0.1, it changes by up to 10 %.
 Colour VaryColour(Colour colour, uint32_t seed, float amount = 0.08f);
 
 /// Returns the vertex colour with which the material "Light" shows `colour`.

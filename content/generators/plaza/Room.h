@@ -24,31 +24,34 @@ public:
     /// Adds an upright rectangle that faces the windows of the room.
     void AddCard(Vector3 low, float width, float height, Colour colour);
     /// Adds a prop that glows by itself. It doesn't light the room: call AddLight() for that.
-    void Add(const Prop& bright, Vector3 position) {
-        m_bright.Add(bright, Matrix::Compose(position, {}, Vector3::One()));
+    void Add(const Prop& glowing, Vector3 position) {
+        m_glowingProp.Add(glowing, Matrix::Compose(position, {}, Vector3::One()));
     }
     /// Adds a light without a visible lamp.
-    void AddLight(Vector3 position, Colour colour) { m_lamps.push_back({position, colour}); }
-    /// Adds a lamp that hangs from the ceiling on a cord, and its light.
+    void AddLight(Vector3 position, Colour colour) { m_lights.push_back({position, colour}); }
+    /// Adds a lamp that hangs from the ceiling on a cord, and its light. `y`: height of the lower edge of its
+    /// shade.
     void AddLamp(float x, float z, float y, Colour shade);
 
     /// Computes the lighting and adds the room to `prop`. Call this only once, after adding everything else.
     void BakeInto(Prop& prop, Vector3 position);
 
 private:
-    struct Bulb {
+    struct Light {
         Vector3 position;
         Colour colour;
     };
 
     void AddPictures();
-    /// Multiplies the vertex colours by the light of all lamps.
+    /// Multiplies the vertex colours by the light that reaches the vertices.
     void BakeLight();
     void RemoveHiddenTriangles();
 
-    Surface m_lit;
-    Prop m_bright;
-    std::vector<Bulb> m_lamps;
+    /// Everything that the lights shine on.
+    Surface m_litSurface;
+    /// Everything that glows by itself.
+    Prop m_glowingProp;
+    std::vector<Light> m_lights;
 };
 
 /// Fills the room with lamps and with the goods of a trade.

@@ -15,13 +15,13 @@ namespace {
 struct ShopName {
     const char* chinese;
     const char* english[2];  // two lines
-    const char* mark;        // the character on the hanging sign
+    const char* character;   // the character on the hanging sign
     Colour board, ink;
-    bool modern = false;  // whether the letters are plain, without serifs
+    bool isSansSerif = false;
 };
 
 /// The shops' names, in the order of Trade. Each row of the texture contains two of them.
-const ShopName Names[] = {
+const ShopName ShopNames[] = {
     {"听雨茶馆", {"RAINSONG", "TEA HOUSE"}, "茶", {0.16f, 0.11f, 0.09f, 1}, Gold},
     {"灯下书店", {"LAMPLIGHT", "BOOKS"}, "书", {0.12f, 0.22f, 0.21f, 1}, Gold},
     {"阿月灯笼", {"MOONRISE", "LANTERNS"}, "灯", {0.46f, 0.10f, 0.08f, 1}, Gold},
@@ -37,132 +37,154 @@ const ShopName Names[] = {
     {"邮局", {"POST", "OFFICE"}, "邮", {0.13f, 0.30f, 0.22f, 1}, Gold},
 };
 
-// The layout of the texture, in pixels: rows of boards with the shops' names, in row `TownRow` the board with
-// the town's name, and below them the marks for the hanging signs.
-constexpr int BoardWide = SignsSize / 2, BoardHigh = 96, MarkSize = 128, TownRow = 7;
-constexpr int MarkTop = BoardHigh * 8;
-static_assert(std::size(Names) <= TownRow * 2 && std::size(Names) == static_cast<size_t>(Trade::None));
+// The layout of the texture, in pixels: rows of boards with the shops' names, in row `TownNameRow` the board
+// with the town's name, and below them the round pictures of the hanging signs.
+constexpr int NameBoardWidth = SignsSize / 2, NameBoardHeight = 96, HangingSignSize = 128, TownNameRow = 7;
+constexpr int HangingSignsTop = NameBoardHeight * 8;
+static_assert(std::size(ShopNames) <= TownNameRow * 2 &&
+              std::size(ShopNames) == static_cast<size_t>(Trade::None));
 
 /// A rectangle of the texture in pixels, counted from the texture's upper left corner.
 struct Patch {
-    int left, top, wide, high;
+    int left, top, width, height;
 };
 
 Patch BoardPatch(Trade trade) {
     const int number = static_cast<int>(trade);
-    return {number % 2 * BoardWide, number / 2 * BoardHigh, BoardWide, BoardHigh};
+    return {number % 2 * NameBoardWidth, number / 2 * NameBoardHeight, NameBoardWidth, NameBoardHeight};
 }
-Patch MarkPatch(Trade trade) {
+Patch HangingSignPatch(Trade trade) {
     const int number = static_cast<int>(trade);
-    return {number % 8 * MarkSize, MarkTop + number / 8 * MarkSize, MarkSize, MarkSize};
+    return {number % 8 * HangingSignSize, HangingSignsTop + number / 8 * HangingSignSize, HangingSignSize,
+            HangingSignSize};
 }
-constexpr Patch Town{0, TownRow* BoardHigh, SignsSize, BoardHigh};
+constexpr Patch TownNamePatch{0, TownNameRow* NameBoardHeight, SignsSize, NameBoardHeight};
 
-/// Paints a board with a thin line around it. It is brighter at the top, as if it were lit from above.
-void PaintBoard(Bitmap& bitmap, const Patch& at, Colour board, Colour ink) {
-    for (int y = 0; y < at.high; ++y) {
-        const float light = 1.22f - 0.42f * static_cast<float>(y) / static_cast<float>(at.high);
-        bitmap.Fill(at.left, at.top + y, at.wide, 1, board * light);
+/// Paints an empty board with a thin line along its edge. It is brighter at the top, as if it were lit from
+/// above. `ink`: colour of the line.
+void PaintBoard(Bitmap& bitmap, const Patch& patch, Colour board, Colour ink) {
+    for (int y = 0; y < patch.height; ++y) {
+        const float brightness = 1.22f - 0.42f * static_cast<float>(y) / static_cast<float>(patch.height);
+        bitmap.Fill(patch.left, patch.top + y, patch.width, 1, board * brightness);
     }
 
-    // The line, 2 pixels wide and `in` pixels away from the edge.
-    const int in = 7;
-    for (const int edge : {at.top + in, at.top + at.high - in - 2})
-        bitmap.Fill(at.left + in, edge, at.wide - 2 * in, 2, ink, 0.55f);
-    for (const int edge : {at.left + in, at.left + at.wide - in - 2})
-        bitmap.Fill(edge, at.top + in, 2, at.high - 2 * in, ink, 0.55f);
+    // The line, `inset` pixels away from the edge.
+    const int inset = 7, lineWidth = 2;
+    for (const int y : {patch.top + inset, patch.top + patch.height - inset - lineWidth})
+        bitmap.Fill(patch.left + inset, y, patch.width - 2 * inset, lineWidth, ink, /*strength=*/0.55f);
+    for (const int x : {patch.left + inset, patch.left + patch.width - inset - lineWidth})
+        bitmap.Fill(x, patch.top + inset, lineWidth, patch.height - 2 * inset, ink, /*strength=*/0.55f);
 }
 
 struct Fonts {
-    Typeface brush{"opentype/noto/NotoSerifCJK-Bold.ttc", "Noto Serif CJK SC"},
-        plain{"opentype/noto/NotoSansCJK-Bold.ttc", "Noto Sans CJK SC"},
-        capitals{"truetype/noto/NotoSerifDisplay-Bold.ttf"}, modern{"truetype/noto/NotoSansDisplay-Bold.ttf"};
+    Typeface chineseSerif{"opentype/noto/NotoSerifCJK-Bold.ttc", "Noto Serif CJK SC"},
+        chineseSans{"opentype/noto/NotoSansCJK-Bold.ttc", "Noto Sans CJK SC"},
+        latinSerif{"truetype/noto/NotoSerifDisplay-Bold.ttf"},
+        latinSans{"truetype/noto/NotoSansDisplay-Bold.ttf"};
 };
 
+/// Distance from the middle of a Chinese character down to its baseline, relative to the font's size.
+constexpr float MiddleToBaseline = 0.37f;
+
 /// Paints the board of a shop: the Chinese name, and beside it the English name in two lines.
-void PaintName(Bitmap& bitmap, const Fonts& fonts, const Patch& at, const ShopName& name) {
-    PaintBoard(bitmap, at, name.board, name.ink);
-    const Typeface& han = name.modern ? fonts.plain : fonts.brush;
-    const Typeface& latin = name.modern ? fonts.modern : fonts.capitals;
+void PaintName(Bitmap& bitmap, const Fonts& fonts, const Patch& patch, const ShopName& name) {
+    PaintBoard(bitmap, patch, name.board, name.ink);
+    const Typeface& chineseFont = name.isSansSerif ? fonts.chineseSans : fonts.chineseSerif;
+    const Typeface& latinFont = name.isSansSerif ? fonts.latinSans : fonts.latinSerif;
 
-    // Centre both names together. `chinese`, `english`: their widths. `gap`: the space between them.
-    const float big = 58, small = 22, apart = 2.5f, gap = 20;
-    const float chinese = han.Width(name.chinese, big, apart);
-    const float english =
-        std::max(latin.Width(name.english[0], small, apart), latin.Width(name.english[1], small, apart));
-    const float left = at.left + (at.wide - chinese - gap - english) / 2, middle = at.top + at.high * 0.5f;
+    // Centre both names together, with a gap between them.
+    const float chineseSize = 58, latinSize = 22, letterSpacing = 2.5f, gap = 20;
+    const float chineseWidth = chineseFont.Width(name.chinese, chineseSize, letterSpacing);
+    const float englishWidth = std::max(latinFont.Width(name.english[0], latinSize, letterSpacing),
+                                        latinFont.Width(name.english[1], latinSize, letterSpacing));
+    const float left = patch.left + (patch.width - chineseWidth - gap - englishWidth) / 2,
+                middle = patch.top + patch.height * 0.5f;
 
-    han.Write(bitmap, name.chinese, left, middle + big * 0.37f, big, name.ink, apart);
-    // A thin line between the names.
-    bitmap.Fill(static_cast<int>(left + chinese + gap * 0.5f), static_cast<int>(middle) - 22, 1, 44, name.ink,
-                0.6f);
-    latin.Write(bitmap, name.english[0], left + chinese + gap, middle - 5, small, name.ink, apart);
-    latin.Write(bitmap, name.english[1], left + chinese + gap, middle + 21, small, name.ink, apart);
+    chineseFont.Write(bitmap, name.chinese, left, middle + chineseSize * MiddleToBaseline, chineseSize,
+                      name.ink, letterSpacing);
+    // A thin upright line between the names.
+    const int lineHeight = 44;
+    bitmap.Fill(static_cast<int>(left + chineseWidth + gap * 0.5f), static_cast<int>(middle) - lineHeight / 2,
+                /*fillWidth=*/1, lineHeight, name.ink, /*strength=*/0.6f);
+    const float upperBaseline = middle - 5, lowerBaseline = middle + 21;
+    latinFont.Write(bitmap, name.english[0], left + chineseWidth + gap, upperBaseline, latinSize, name.ink,
+                    letterSpacing);
+    latinFont.Write(bitmap, name.english[1], left + chineseWidth + gap, lowerBaseline, latinSize, name.ink,
+                    letterSpacing);
 }
 
-/// Paints a hanging sign: a ring with one Chinese character in it.
-void PaintMark(Bitmap& bitmap, const Fonts& fonts, const Patch& at, const ShopName& name) {
-    const float middle = MarkSize / 2.0f;
-    for (int y = 0; y < MarkSize; ++y) {
-        for (int x = 0; x < MarkSize; ++x) {
-            const float away = std::hypot(x + 0.5f - middle, y + 0.5f - middle);
-            const bool isOnRing = away > 52 && away < 55;
-            bitmap.Mix(at.left + x, at.top + y,
-                       isOnRing ? name.ink : name.board * (1.2f - 0.3f * y / MarkSize), 1);
+/// Paints the picture of a hanging sign: a ring with one Chinese character in it.
+void PaintHangingSign(Bitmap& bitmap, const Fonts& fonts, const Patch& patch, const ShopName& name) {
+    const float middle = HangingSignSize / 2.0f;
+    for (int y = 0; y < HangingSignSize; ++y) {
+        for (int x = 0; x < HangingSignSize; ++x) {
+            const float distance = std::hypot(x + 0.5f - middle, y + 0.5f - middle);
+            const bool isOnRing = distance > 52 && distance < 55;
+            bitmap.Mix(patch.left + x, patch.top + y,
+                       isOnRing ? name.ink : name.board * (1.2f - 0.3f * y / HangingSignSize),
+                       /*strength=*/1);
         }
     }
 
-    const Typeface& han = name.modern ? fonts.plain : fonts.brush;
+    const Typeface& chineseFont = name.isSansSerif ? fonts.chineseSans : fonts.chineseSerif;
     const float size = 74;
-    han.Write(bitmap, name.mark, at.left + middle - han.Width(name.mark, size) / 2,
-              at.top + middle + size * 0.37f, size, name.ink);
+    chineseFont.Write(bitmap, name.character,
+                      patch.left + middle - chineseFont.Width(name.character, size) / 2,
+                      patch.top + middle + size * MiddleToBaseline, size, name.ink);
 }
 
-/// Sets texture coordinates so that the surface shows a rectangle of the texture. The surface must be in the
-/// x-y plane, and reach from `low` to `high`.
-void MapToPatch(Surface& surface, const Patch& at, Vector2 low, Vector2 high) {
+/// Sets texture coordinates so that the surface shows the rectangle `patch` of the texture. The surface must
+/// be in the x-y plane. `low` and `high`: where on this plane the lower left and the upper right corner of
+/// the rectangle appear.
+void MapToPatch(Surface& surface, const Patch& patch, Vector2 low, Vector2 high) {
     surface.coordinates.clear();
     for (const Vector3& p : surface.positions) {
+        // `v` runs upwards, but the patch counts from the top of the texture.
         const float u = (p.x - low.x) / (high.x - low.x), v = (p.y - low.y) / (high.y - low.y);
-        surface.coordinates.push_back(
-            {(at.left + u * at.wide) / SignsSize, 1 - (at.top + (1 - v) * at.high) / SignsSize});
+        surface.coordinates.push_back({(patch.left + u * patch.width) / SignsSize,
+                                       1 - (patch.top + (1 - v) * patch.height) / SignsSize});
     }
 }
 
 /// Paints the board with the town's name, in Chinese and in Latin letters.
 void PaintTownName(Bitmap& bitmap, const Fonts& fonts) {
     const Colour blue{0.12f, 0.20f, 0.26f, 1};
-    PaintBoard(bitmap, Town, blue, Gold);
-    const float size = 62, apart = 26, gap = 60;
-    const float chinese = fonts.brush.Width("欧斯楚", size, apart),
-                latin = fonts.capitals.Width("OSTREL", size, apart);
-    const float left = (SignsSize - chinese - gap - latin) / 2, foot = Town.top + Town.high * 0.5f + 23;
-    fonts.brush.Write(bitmap, "欧斯楚", left, foot, size, Gold, apart);
-    fonts.capitals.Write(bitmap, "OSTREL", left + chinese + gap, foot, size, Gold, apart);
+    PaintBoard(bitmap, TownNamePatch, blue, Gold);
+    const float size = 62, letterSpacing = 26, gap = 60;
+    const float chineseWidth = fonts.chineseSerif.Width("欧斯楚", size, letterSpacing),
+                latinWidth = fonts.latinSerif.Width("OSTREL", size, letterSpacing);
+    // Centre both names together. They share a baseline, 23 pixels below the middle of the board.
+    const float left = (SignsSize - chineseWidth - gap - latinWidth) / 2,
+                baseline = TownNamePatch.top + TownNamePatch.height * 0.5f + 23;
+    fonts.chineseSerif.Write(bitmap, "欧斯楚", left, baseline, size, Gold, letterSpacing);
+    fonts.latinSerif.Write(bitmap, "OSTREL", left + chineseWidth + gap, baseline, size, Gold, letterSpacing);
 }
 
-/// Adds a board that shows a rectangle of the texture, on a slightly larger piece of wood.
-void AddBoard(Prop& prop, const Patch& at, Vector3 middle, float width) {
-    const float height = width * at.high / at.wide, rim = 0.035f;
+/// Adds a board that shows a rectangle of the texture, on a slightly larger piece of wood. It faces z < 0.
+void AddBoard(Prop& prop, const Patch& patch, Vector3 middle, float width) {
+    const float height = width * patch.height / patch.width, rim = 0.035f;
     const Vector3 half{width / 2, height / 2, 0}, low = middle - half, high = middle + half;
     AddBar(prop, "Flat", low - Vector3{rim, rim, 0}, high + Vector3{rim, rim, 0.06f},
-           {0.20f, 0.16f, 0.13f, 1}, 0.012f);
-    Surface board = Panel(low - Vector3{0, 0, 0.004f}, {0, height, 0}, {width, 0, 0});
-    MapToPatch(board, at, {low.x, low.y}, {high.x, high.y});
-    prop.Add("Signs", std::move(board));
+           {0.20f, 0.16f, 0.13f, 1}, /*bevel=*/0.012f);
+    // The lettering is 4 mm in front of the wood.
+    Surface lettering = Panel(low - Vector3{0, 0, 0.004f}, {0, height, 0}, {width, 0, 0});
+    MapToPatch(lettering, patch, {low.x, low.y}, {high.x, high.y});
+    prop.Add("Signs", std::move(lettering));
 }
 
 }  // namespace
 
+/// Returns the texture with all lettering on the town square, as a PNG picture.
 std::string PaintSigns() {
     Bitmap bitmap(SignsSize, SignsSize, Colour::White());
     const Fonts fonts;
-    for (size_t i = 0; i < std::size(Names); ++i) {
-        PaintName(bitmap, fonts, BoardPatch(static_cast<Trade>(i)), Names[i]);
-        PaintMark(bitmap, fonts, MarkPatch(static_cast<Trade>(i)), Names[i]);
+    for (size_t i = 0; i < std::size(ShopNames); ++i) {
+        PaintName(bitmap, fonts, BoardPatch(static_cast<Trade>(i)), ShopNames[i]);
+        PaintHangingSign(bitmap, fonts, HangingSignPatch(static_cast<Trade>(i)), ShopNames[i]);
     }
     PaintTownName(bitmap, fonts);
 
+    // The bitmap begins at the top, but v runs upwards.
     return PaintPng(SignsSize, SignsSize, [&](float u, float v) {
         const int x = static_cast<int>(u * SignsSize), y = static_cast<int>((1 - v) * SignsSize);
         return bitmap.pixels[size_t(y) * SignsSize + x];
@@ -173,17 +195,17 @@ void AddNameBoard(Prop& prop, Trade trade, Vector3 middle, float width) {
     AddBoard(prop, BoardPatch(trade), middle, width);
 }
 
-void AddTownName(Prop& prop, Vector3 middle, float width) { AddBoard(prop, Town, middle, width); }
+void AddTownName(Prop& prop, Vector3 middle, float width) { AddBoard(prop, TownNamePatch, middle, width); }
 
+/// Adds a round sign on an iron arm, at a right angle to the wall.
 void AddHangingSign(Prop& prop, Trade trade, float x, float y) {
     const Colour iron{0.16f, 0.16f, 0.17f, 1};
-    // `out`: z of the sign's middle.
-    const float radius = 0.30f, out = -0.50f;
+    const float radius = 0.30f, middleZ = -0.50f;
 
     // The arm, and two short bars from which the sign hangs.
-    AddBar(prop, "Flat", {x - 0.012f, y + radius + 0.06f, out - radius}, {x + 0.012f, y + radius + 0.085f, 0},
-           iron);
-    for (const float z : {out - 0.16f, out + 0.16f})
+    AddBar(prop, "Flat", {x - 0.012f, y + radius + 0.06f, middleZ - radius},
+           {x + 0.012f, y + radius + 0.085f, 0}, iron);
+    for (const float z : {middleZ - 0.16f, middleZ + 0.16f})
         AddBar(prop, "Flat", {x - 0.006f, y + radius - 0.05f, z - 0.006f},
                {x + 0.006f, y + radius + 0.06f, z + 0.006f}, iron);
 
@@ -192,19 +214,20 @@ void AddHangingSign(Prop& prop, Trade trade, float x, float y) {
     for (const float side : {-1.0f, 1.0f}) {
         // Make the disc in the x-y plane, as MapToPatch() requires. Then turn it, so that it stands at a
         // right angle to the wall.
-        Surface disc = Lathe({{radius * 0.88f, 0}, {0, 0}}, 20).Transform(upright);
-        MapToPatch(disc, MarkPatch(trade), {-radius, -radius}, {radius, radius});
-        disc.Transform(Matrix::Compose({x + 0.022f * side, y, out}, Quaternion::Euler({0, -90 * side, 0}),
+        Surface disc = Lathe({{radius * 0.88f, 0}, {0, 0}}, /*sides=*/20).Transform(upright);
+        MapToPatch(disc, HangingSignPatch(trade), {-radius, -radius}, {radius, radius});
+        disc.Transform(Matrix::Compose({x + 0.022f * side, y, middleZ}, Quaternion::Euler({0, -90 * side, 0}),
                                        Vector3::One()));
         prop.Add("Signs", std::move(disc));
     }
 
     // The iron disc between the two pictures.
     prop.Add("Flat",
-             Lathe({{0, -0.02f}, {radius, -0.02f}, {radius, 0.02f}, {0, 0.02f}}, 20)
-                 .Transform(Matrix::Compose({x, y, out}, Quaternion::Euler({0, 0, 90}), Vector3::One())),
+             Lathe({{0, -0.02f}, {radius, -0.02f}, {radius, 0.02f}, {0, 0.02f}}, /*sides=*/20)
+                 .Transform(Matrix::Compose({x, y, middleZ}, Quaternion::Euler({0, 0, 90}), Vector3::One())),
              iron);
-    prop.AddCameraBox({x - 0.05f, y - radius, out - radius}, {x + 0.05f, y + radius, 0});
+    // The sign is above people's heads, so only the camera hits it.
+    prop.AddCameraBox({x - 0.05f, y - radius, middleZ - radius}, {x + 0.05f, y + radius, 0});
 }
 
 }  // namespace content

@@ -97,7 +97,7 @@ constexpr float SideFront = 25, SouthFront = -27, TerraceFront = 22, NorthFront 
 constexpr float TerraceHeight = 0.75f;
 /// Half the width of the steps to the terrace, and half the width of the gap between the southern houses,
 /// through which people see the lake.
-constexpr float StairsHalf = 8.2f, LakeHalf = 14;
+constexpr float StairsHalfWidth = 8.2f, LakeGapHalfWidth = 14;
 /// Position of the big screen. It is beside the steps and faces south.
 constexpr Vector3 BigScreenPlace{11.9f, 0, 19.4f};
 /// Places of the sign that opens the coin shop, on the left of the fountain, and of the news board, on its

@@ -8,11 +8,11 @@
 namespace content {
 
 /// Returns a PNG picture. `paint` returns the colour at a point: `u` runs to the right and `v` upwards, both
-/// from 0 to 1.
+/// from 0 to 1. It's called on several threads at once.
 std::string PaintPng(int width, int height, const std::function<Colour(float u, float v)>& paint);
 
 /// The next two functions return the colour at a point of the windows' textures, in the layout that
-/// AddWindow() expects. WindowPane(): the panes by day. WindowLight(): the lit rooms behind the panes.
+/// AddWindow() expects. WindowPane(): the panes. WindowLight(): the light from the rooms, which is added.
 Colour WindowPane(float u, float v);
 Colour WindowLight(float u, float v);
 

@@ -1,4 +1,5 @@
-// The paths on which people walk on the town square, and the places where players arrive.
+// The paths of the residents (characters that the server controls) on the town square, and the places where
+// players arrive.
 
 #include <cmath>
 
@@ -6,6 +7,90 @@
 
 namespace content {
 
+namespace {
+
+/// Adds a ring of paths around the fountain, and returns the indices of its 12 places. They are in the order
+/// of a clock's hours: 0 is in the north, 3 in the east, 6 in the south, 9 in the west.
+std::vector<int> AddFountainPaths(PathNetwork& network) {
+    constexpr float Radius = 7.4f;
+    std::vector<int> ring;
+    for (int i = 0; i < 12; ++i) {
+        const float angle = FullCircle * i / 12;
+        ring.push_back(network.Add({std::sin(angle) * Radius, 0, FountainZ + std::cos(angle) * Radius}));
+        // In the south, the market's stalls leave no free space on the left, which is the ring's outer side.
+        const bool isAtMarket = i >= 5 && i <= 8;
+        if (i > 0) network.AddPath(ring[i - 1], ring[i], /*left=*/isAtMarket ? 0 : PathNetwork::Room);
+    }
+    network.AddPath(ring[11], ring[0]);
+    return ring;
+}
+
+/// Returns the free space north of the northernmost paths on a side of the town square. In the east, the big
+/// screen leaves none.
+float RoomBesideScreen(float side) {
+    const bool isEast = side > 0;
+    return isEast ? 0 : PathNetwork::Room;
+}
+
+/// Indices of the places at which other paths join the inner path of a side of the town square.
+struct SidePlaces {
+    int atLake, atFountain, atStairs;
+};
+
+/// Adds an inner and an outer path that run parallel to the houses on a side of the town square. `side` is 1
+/// in the east and -1 in the west.
+SidePlaces AddSidePaths(PathNetwork& network, float side) {
+    const bool isEast = side > 0;
+    const float rows[] = {-22.5f, -12.2f, -3.3f, 9.5f, 18.8f};  // z, from the lake to the terrace
+    int inner[5], outer[5];
+    for (int i = 0; i < 5; ++i) {
+        inner[i] = network.Add({10.6f * side, 0, rows[i]});
+        outer[i] = network.Add({18.0f * side, 0, rows[i]});
+        // In the east, this part of the inner path has little room beside it: it leads between the cinema and
+        // the benches.
+        const float room = isEast && i == 1 ? 0.3f : PathNetwork::Room;
+        if (i > 0) {
+            network.AddPath(inner[i - 1], inner[i], room, room);
+            network.AddPath(outer[i - 1], outer[i]);
+        }
+
+        // Join the two paths wherever no benches are between them.
+        const bool hasNoBenches = i % 2 == 0, isNorthernmost = i == 4;
+        if (hasNoBenches)
+            network.AddPath(inner[i], outer[i],
+                            /*left=*/isNorthernmost ? RoomBesideScreen(side) : PathNetwork::Room);
+    }
+    return {.atLake = inner[0], .atFountain = inner[2], .atStairs = inner[4]};
+}
+
+/// Adds a path from the place `quay` over the bridge, and from there to two places in the pavilion, left and
+/// right of its middle.
+void AddPavilionPaths(PathNetwork& network, int quay) {
+    const int entrance = network.Add({0, 0, SouthFront - 7.0f});
+    network.AddPath(quay, entrance);
+    for (const float side : {-1.0f, 1.0f}) {
+        const int place = network.Add({1.3f * side, 0, SouthFront - 9.8f});
+        network.AddPath(entrance, place);
+    }
+}
+
+/// Adds paths from the place `stairsFoot` up the steps, and along the terrace.
+void AddTerracePaths(PathNetwork& network, int stairsFoot) {
+    const int stairsHead = network.Add({0, TerraceHeight, 23.2f}), hall = network.Add({0, TerraceHeight, 29});
+    network.AddPath(stairsFoot, stairsHead);
+    network.AddPath(stairsHead, hall);
+    for (const float side : {-1.0f, 1.0f}) {
+        const int corner = network.Add({7.5f * side, TerraceHeight, 26.5f}),
+                  end = network.Add({18 * side, TerraceHeight, 27});
+        network.AddPath(stairsHead, corner);
+        network.AddPath(hall, corner);
+        network.AddPath(corner, end);
+    }
+}
+
+}  // namespace
+
+/// Adds the places where players arrive.
 void Square::AddStarts() {
     // Players arrive in four loose rows near the railing. From there, all of them see the fountain between
     // the stalls, and the theatre's poster. The rows are to the left of the pavilion's shadow, because some
@@ -26,79 +111,30 @@ void Square::AddStarts() {
     }
 }
 
+/// Adds the network of paths on which residents walk: characters that the server controls.
 void Square::AddPaths() {
-    // Add a ring of paths around the fountain. Its 12 places are numbered clockwise, from the north: 3 is in
-    // the east, 6 in the south, 9 in the west.
-    std::vector<int> ring;
-    for (int i = 0; i < 12; ++i) {
-        const float turn = 6.2831853f * i / 12;
-        ring.push_back(pathNetwork.Add({std::sin(turn) * 7.4f, 0, FountainZ + std::cos(turn) * 7.4f}));
-        // In the south, the market's stalls leave no free space on the outer side of the ring.
-        const bool isAtMarket = i >= 5 && i <= 8;
-        if (i > 0) pathNetwork.AddPath(ring[i - 1], ring[i], isAtMarket ? 0 : PathNetwork::Room);
-    }
-    pathNetwork.AddPath(ring[11], ring[0]);
-
-    // `south`: between the market and the lake. `foot`: at the foot of the steps. `quay`: at the bridge.
-    const int south = pathNetwork.Add({0, 0, -13.6f}), foot = pathNetwork.Add({0, 0, 19.4f}),
+    // The places of the ring are in the order of a clock's hours, with 6 in the south.
+    const std::vector<int> ring = AddFountainPaths(pathNetwork);
+    // `beforeMarket` is between the market and the lake, `quay` at the bridge.
+    const int beforeMarket = pathNetwork.Add({0, 0, -13.6f}), stairsFoot = pathNetwork.Add({0, 0, 19.4f}),
               quay = pathNetwork.Add({0, 0, SouthFront + 2.2f});
-    pathNetwork.AddPath(south, ring[6]);
+    pathNetwork.AddPath(beforeMarket, ring[6]);
 
-    // On both sides of the town square, add an inner and an outer path that run parallel to the houses. Join
-    // the two wherever no benches are between them.
-    const float rows[] = {-22.5f, -12.2f, -3.3f, 9.5f, 18.8f};
     for (const float side : {-1.0f, 1.0f}) {
         const bool isEast = side > 0;
-        // In the east, the big screen leaves no free space beside the northernmost paths.
-        const float besideScreen = isEast ? 0 : PathNetwork::Room;
-        int inner[5], outer[5];
-        for (int i = 0; i < 5; ++i) {
-            inner[i] = pathNetwork.Add({10.6f * side, 0, rows[i]});
-            outer[i] = pathNetwork.Add({18.0f * side, 0, rows[i]});
-            // In the east, this part of the inner path has little room beside it: it leads between the cinema
-            // and the benches.
-            const float room = isEast && i == 1 ? 0.3f : PathNetwork::Room;
-            if (i > 0) {
-                pathNetwork.AddPath(inner[i - 1], inner[i], room, room);
-                pathNetwork.AddPath(outer[i - 1], outer[i]);
-            }
-
-            const bool hasNoBenches = i % 2 == 0;
-            if (hasNoBenches)
-                pathNetwork.AddPath(inner[i], outer[i], i == 4 ? besideScreen : PathNetwork::Room);
-        }
-
-        // Join the inner path to the ring and to the steps.
-        pathNetwork.AddPath(inner[2], ring[isEast ? 4 : 8]);
-        pathNetwork.AddPath(inner[4], foot, PathNetwork::Room, besideScreen);
+        const SidePlaces places = AddSidePaths(pathNetwork, side);
+        pathNetwork.AddPath(places.atFountain, ring[isEast ? 4 : 8]);
+        pathNetwork.AddPath(places.atStairs, stairsFoot, PathNetwork::Room, /*right=*/RoomBesideScreen(side));
 
         // Add the next two paths only in the west. In the east, the cinema is in the way.
         if (!isEast) {
-            pathNetwork.AddPath(inner[0], south);
-            pathNetwork.AddPath(inner[0], quay);
+            pathNetwork.AddPath(places.atLake, beforeMarket);
+            pathNetwork.AddPath(places.atLake, quay);
         }
     }
 
-    // Add a path over the bridge, and from there to two places in the pavilion, left and right of its middle.
-    const int door = pathNetwork.Add({0, 0, SouthFront - 7.0f});
-    pathNetwork.AddPath(quay, door);
-    for (const float side : {-1.0f, 1.0f}) {
-        const int here = pathNetwork.Add({1.3f * side, 0, SouthFront - 9.8f});
-        pathNetwork.AddPath(door, here);
-    }
-
-    // Add paths up the steps and along the terrace. `head` is at the head of the steps.
-    const int head = pathNetwork.Add({0, TerraceHeight, 23.2f}),
-              hall = pathNetwork.Add({0, TerraceHeight, 29});
-    pathNetwork.AddPath(foot, head);
-    pathNetwork.AddPath(head, hall);
-    for (const float side : {-1.0f, 1.0f}) {
-        const int corner = pathNetwork.Add({7.5f * side, TerraceHeight, 26.5f}),
-                  end = pathNetwork.Add({18 * side, TerraceHeight, 27});
-        pathNetwork.AddPath(head, corner);
-        pathNetwork.AddPath(hall, corner);
-        pathNetwork.AddPath(corner, end);
-    }
+    AddPavilionPaths(pathNetwork, quay);
+    AddTerracePaths(pathNetwork, stairsFoot);
 }
 
 }  // namespace content

@@ -34,6 +34,8 @@ float CountOpenRays(const TriangleTree& blockers, const std::vector<Vector3>& up
 
 }  // namespace
 
+// Stores in the alpha of each vertex colour how much of the sky the vertex sees. `others` also hide the
+// sky, but don't get such values.
 void BakeAmbientOcclusion(const std::vector<Surface*>& surfaces, float reach, bool onGround, int rays,
                           const std::vector<Surface>& others) {
     std::vector<const Surface*> all(surfaces.begin(), surfaces.end());
@@ -46,7 +48,7 @@ void BakeAmbientOcclusion(const std::vector<Surface*>& surfaces, float reach, bo
         ParallelForBatches(static_cast<int>(surface->VertexCount()), Batch, [&](int i) {
             const float open = CountOpenRays(blockers, upperHalf, surface->positions[i], surface->normals[i],
                                              reach, onGround);
-            // Even hidden places get some light, so the result is never 0.
+            // Even hidden places get some light, so the result is from 0.18 to 1.
             surface->colours[i].a = 0.18f + 0.82f * open / static_cast<float>(rays);
         });
     }

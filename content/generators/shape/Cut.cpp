@@ -8,6 +8,7 @@ namespace content {
 
 namespace {
 
+/// Returns the bone weights of a vertex between two others. `t` is 0 at `a` and 1 at `b`.
 BoneWeights Blend(const BoneWeights& a, const BoneWeights& b, float t) {
     std::map<uint16_t, float> sum;
     for (int i = 0; i < 4; ++i) {
@@ -49,8 +50,7 @@ uint32_t AddVertexBetween(Surface& surface, uint32_t a, uint32_t b, float t) {
 }
 
 /// Moves vertices that are close to the cut onto it, so that cutting leaves no thin triangles. The cut is the
-/// line where `side` is 0; `sides` has the value of `side` for each vertex. Doesn't move vertices on open
-/// borders, because other surfaces adjoin them.
+/// line where `side` is 0. `sides` has the value of `side` for each vertex, and gets 0 for those that move.
 void SnapToCut(Surface& surface, const std::function<float(Vector3)>& side, std::vector<float>& sides) {
     // A vertex moves if the cut crosses one of its edges within this part of the edge's length.
     constexpr float Reach = 0.3f;
@@ -58,7 +58,8 @@ void SnapToCut(Surface& surface, const std::function<float(Vector3)>& side, std:
     // from 0 (at the vertex) to `Reach`.
     std::vector<Vector3> target = surface.positions;
     std::vector<float> nearest(sides.size(), Reach);
-    // No crossing is nearer than 0, so these vertices get no target.
+    // Vertices on open borders must stay, because other surfaces adjoin them. With 0, they get no target: no
+    // crossing is nearer.
     for (const auto& border : Borders(surface)) {
         for (const uint32_t vertex : border) nearest[vertex] = 0;
     }
@@ -94,15 +95,18 @@ void AddPolygon(std::vector<uint32_t>& triangles, const std::vector<uint32_t>& o
 
 }  // namespace
 
+// Cuts the surface along the line where `side` changes its sign. Returns first the part where `side` is
+// negative, then the rest.
 std::pair<Surface, Surface> Cut(Surface surface, const std::function<float(Vector3)>& side) {
     std::vector<float> sides;
     for (const Vector3 position : surface.positions) sides.push_back(side(position));
     SnapToCut(surface, side, sides);
 
-    // The vertices that were added where the cut crosses an edge, by the two ends of the edge. The triangles
-    // on both sides of the edge use the same vertex.
+    // The vertices that were added where the cut crosses an edge, by the two ends of the edge.
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> crossings;
     const auto vertexOnEdge = [&](uint32_t a, uint32_t b) {
+        // The triangles on both sides of the edge use the same vertex, so the order of the ends doesn't
+        // count.
         const uint32_t from = std::min(a, b), to = std::max(a, b);
         const auto [entry, isNew] = crossings.try_emplace({from, to}, 0);
         if (isNew) entry->second = AddVertexBetween(surface, from, to, Crossing(surface, side, from, to));
@@ -135,7 +139,9 @@ std::pair<Surface, Surface> Cut(Surface surface, const std::function<float(Vecto
     return {surface.ExtractTriangles(below), surface.ExtractTriangles(above)};
 }
 
+// Returns each open border as a loop of vertex indices.
 std::vector<std::vector<uint32_t>> Borders(const Surface& surface) {
+    // The triangles' edges, as pairs of vertex indices in clockwise direction.
     std::set<std::pair<uint32_t, uint32_t>> edges;
     for (size_t corner = 0; corner < surface.triangles.size(); ++corner) {
         const size_t next = corner % 3 == 2 ? corner - 2 : corner + 1;
@@ -165,6 +171,8 @@ std::vector<std::vector<uint32_t>> Borders(const Surface& surface) {
     return loops;
 }
 
+// Closes the gaps between two surfaces: moves the vertices on the borders of `surface` to the nearest border
+// vertices of `to`, if they are within `reach` metres.
 void SnapBorders(Surface& surface, const Surface& to, float reach) {
     std::vector<uint32_t> targets;
     for (const auto& border : Borders(to)) targets.insert(targets.end(), border.begin(), border.end());
@@ -182,17 +190,21 @@ void SnapBorders(Surface& surface, const Surface& to, float reach) {
     }
 }
 
+// Adds a strip of triangles along a border. `newPosition` returns, for each vertex on the border, where the
+// strip ends. Returns the vertices there, which are the new border.
 std::vector<uint32_t> ExtendBorder(Surface& surface, const std::vector<uint32_t>& border,
-                                   const std::function<Vector3(Vector3)>& to) {
-    std::vector<uint32_t> result;
-    for (const uint32_t vertex : border) result.push_back(surface.Add(to(surface.positions[vertex])));
+                                   const std::function<Vector3(Vector3)>& newPosition) {
+    std::vector<uint32_t> newBorder;
+    for (const uint32_t vertex : border)
+        newBorder.push_back(surface.Add(newPosition(surface.positions[vertex])));
     for (size_t i = 0; i < border.size(); ++i) {
         const size_t next = (i + 1) % border.size();
-        surface.AddQuad(border[next], border[i], result[i], result[next]);
+        surface.AddQuad(border[next], border[i], newBorder[i], newBorder[next]);
     }
-    return result;
+    return newBorder;
 }
 
+// Adds a darker strip along each border, turned inwards, which makes the surface look as thick as cloth.
 void AddHems(Surface& surface, float depth) {
     for (const auto& border : Borders(surface)) {
         const size_t count = border.size();
@@ -200,15 +212,15 @@ void AddHems(Surface& surface, float depth) {
         const auto inner = static_cast<uint32_t>(outer + count);
 
         // The vertices of the hem: first its outer edge, which is on the border, then its inner edge, which
-        // is darker.
+        // gets less light.
         for (const bool isInner : {false, true}) {
-            const float inwards = isInner ? depth : 0;
+            const float distanceInwards = isInner ? depth : 0;
             for (size_t i = 0; i < count; ++i) {
                 const uint32_t from = border[i];
                 const Vector3 position = surface.positions[from];
                 const Vector3 along = surface.positions[border[(i + 1) % count]] -
                                       surface.positions[border[(i + count - 1) % count]];
-                surface.positions.push_back(position - surface.normals[from] * inwards);
+                surface.positions.push_back(position - surface.normals[from] * distanceInwards);
                 surface.normals.push_back(Unit(Cross(along, surface.normals[from])));
                 const Colour colour = surface.colours[from] * (isInner ? 0.72f : 0.90f);
                 const float openness = surface.colours[from].a * (isInner ? 0.45f : 0.9f);

@@ -19,11 +19,12 @@ std::vector<std::vector<uint32_t>> Borders(const Surface& surface);
 void SnapBorders(Surface& surface, const Surface& to, float reach);
 
 /// Extends a surface beyond an open border: copies the border's vertices, moves each copy to the position
-/// that `to` returns for it, and fills the gap with triangles. Returns the copies, which are the new border.
-/// Sets only positions and triangles; set normals and colours afterwards.
+/// that `newPosition` returns for it, and fills the gap with triangles. Returns the copies, which are the new
+/// border. Sets only positions and triangles; set normals and colours afterwards.
 std::vector<uint32_t> ExtendBorder(Surface& surface, const std::vector<uint32_t>& border,
-                                   const std::function<Vector3(Vector3)>& to);
-/// Adds a hem to every open border: a darker strip, `depth` metres wide, that is turned inwards.
+                                   const std::function<Vector3(Vector3)>& newPosition);
+/// Adds a hem to every open border: a darker strip, `depth` metres wide, that is turned inwards. It makes the
+/// surface look as thick as cloth.
 void AddHems(Surface& surface, float depth);
 /// Closes an open border with triangles around a new vertex in its middle. Sets only positions and triangles.
 void FillHole(Surface& surface, const std::vector<uint32_t>& border);

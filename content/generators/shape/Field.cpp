@@ -7,11 +7,12 @@
 
 namespace content {
 
+// Returns the smaller value, with a smooth transition where the two differ by less than `softness`.
 float SoftMinimum(float a, float b, float softness) {
     if (softness <= 0) return std::min(a, b);
     // 1 where both values are equal, 0 where they differ by `softness` or more.
     const float blend = std::max(softness - std::fabs(a - b), 0.0f) / softness;
-    // The blend is cubic, so that highlights run across the seam without a kink.
+    // With the third power and the factor 1/6, highlights run across the seam without a kink.
     return std::min(a, b) - blend * blend * blend * softness * (1 / 6.0f);
 }
 
@@ -23,18 +24,19 @@ Field Ball(Vector3 centre, float radius) {
     return [=](Vector3 p) { return Distance(p, centre) - radius; };
 }
 
-Field Ellipsoid(Vector3 centre, Vector3 radii, Quaternion turned) {
-    const Quaternion back = turned.Inverse();
-    const float smallest = std::min({radii.x, radii.y, radii.z});
+Field Ellipsoid(Vector3 centre, Vector3 radii, Quaternion rotation) {
+    const Quaternion inverseRotation = rotation.Inverse();
+    const float smallestRadius = std::min({radii.x, radii.y, radii.z});
     return [=](Vector3 p) {
-        const Vector3 q = back * (p - centre);
-        // The ellipsoid becomes a ball with the radius 1.
-        const Vector3 scaled{q.x / radii.x, q.y / radii.y, q.z / radii.z};
+        // Turn and scale the point, so that the ellipsoid becomes a ball with the radius 1.
+        const Vector3 turned = inverseRotation * (p - centre);
+        const Vector3 scaled{turned.x / radii.x, turned.y / radii.y, turned.z / radii.z};
         const float length = scaled.Length();
         // `slope` is 0 at the centre, so don't divide by it there.
-        if (length < 1e-4f) return -smallest;
+        if (length < 1e-4f) return -smallestRadius;
 
-        // `length` - 1 is the distance to that ball. Its gradient, `slope` / `length`, converts it to metres.
+        // `length` - 1 is the distance to that ball. Divide it by its gradient, `slope` / `length`, to get
+        // metres.
         const float slope = Vector3{scaled.x / radii.x, scaled.y / radii.y, scaled.z / radii.z}.Length();
         return length * (length - 1) / slope;
     };
@@ -51,37 +53,45 @@ public:
           m_axis(to - from),
           m_fromRadius(fromRadius),
           m_toRadius(toRadius),
-          m_length2(m_axis.SquaredLength()),
-          m_difference(fromRadius - toRadius),
-          m_slant2(m_length2 - m_difference * m_difference) {}
+          m_squaredLength(m_axis.SquaredLength()),
+          m_radiusDifference(fromRadius - toRadius),
+          m_squaredSlant(m_squaredLength - m_radiusDifference * m_radiusDifference) {}
 
     float operator()(Vector3 p) const {
-        const Vector3 way = p - m_from;
-        const bool isBall = m_slant2 <= 0;  // one ball contains the other
+        const Vector3 offset = p - m_from;
+        const bool isBall = m_squaredSlant <= 0;  // one ball contains the other
         if (isBall) {
-            return m_difference > 0 ? way.Length() - m_fromRadius : (way - m_axis).Length() - m_toRadius;
+            return m_radiusDifference > 0 ? offset.Length() - m_fromRadius
+                                          : (offset - m_axis).Length() - m_toRadius;
         }
 
-        // `y` and `z`: distance of the point from the start and from the end, along the axis. `x2`: its
-        // squared distance from the axis. They are scaled by powers of the axis's length, which saves square
-        // roots.
-        const float y = Dot(way, m_axis), z = y - m_length2, inverse = 1 / m_length2;
-        const float x2 = (way * m_length2 - m_axis * y).SquaredLength();
-        const float y2 = y * y * m_length2, z2 = z * z * m_length2;
-        const float k = std::copysign(m_difference * m_difference, m_difference) * x2;
+        // Distances of the point along the axis, from its start and from its end, and the squared distance
+        // from the axis. They are scaled by powers of the axis's length, which saves square roots.
+        const float alongStart = Dot(offset, m_axis), alongEnd = alongStart - m_squaredLength;
+        const float inverse = 1 / m_squaredLength;
+        const float squaredAside = (offset * m_squaredLength - m_axis * alongStart).SquaredLength();
+        const float squaredStart = alongStart * alongStart * m_squaredLength;
+        const float squaredEnd = alongEnd * alongEnd * m_squaredLength;
 
         // The nearest point is on the ball at the end, on the ball at the start, or on the slanted side
-        // between them.
-        if (std::copysign(m_slant2, z) * z2 > k) return std::sqrt(x2 + z2) * inverse - m_toRadius;
-        if (std::copysign(m_slant2, y) * y2 < k) return std::sqrt(x2 + y2) * inverse - m_fromRadius;
-        return (std::sqrt(x2 * m_slant2 * inverse) + y * m_difference) * inverse - m_fromRadius;
+        // between them. Comparisons with `limit` tell which.
+        const float limit =
+            std::copysign(m_radiusDifference * m_radiusDifference, m_radiusDifference) * squaredAside;
+        const bool isNearestToEnd = std::copysign(m_squaredSlant, alongEnd) * squaredEnd > limit;
+        if (isNearestToEnd) return std::sqrt(squaredAside + squaredEnd) * inverse - m_toRadius;
+        const bool isNearestToStart = std::copysign(m_squaredSlant, alongStart) * squaredStart < limit;
+        if (isNearestToStart) return std::sqrt(squaredAside + squaredStart) * inverse - m_fromRadius;
+        return (std::sqrt(squaredAside * m_squaredSlant * inverse) + alongStart * m_radiusDifference) *
+                   inverse -
+               m_fromRadius;
     }
 
 private:
     Vector3 m_from, m_axis;
-    /// `m_length2`: squared length of the axis. `m_difference`: `m_fromRadius` - `m_toRadius`. `m_slant2`:
+    float m_fromRadius, m_toRadius;
+    /// `m_squaredLength`: of the axis. `m_radiusDifference`: `m_fromRadius` - `m_toRadius`. `m_squaredSlant`:
     /// squared length of the slanted side between the balls.
-    float m_fromRadius, m_toRadius, m_length2, m_difference, m_slant2;
+    float m_squaredLength, m_radiusDifference, m_squaredSlant;
 };
 
 }  // namespace
@@ -102,13 +112,14 @@ Field Tube(const std::vector<Bead>& beads, float softness) {
     }
 
     // A ball around all pieces.
-    Vector3 middle;
-    for (const Bead& bead : beads) middle += bead.position / static_cast<float>(beads.size());
-    float reach = 0;
-    for (const Bead& bead : beads) reach = std::max(reach, Distance(bead.position, middle) + bead.radius);
-    return [softness, middle, reach, pieces = std::move(pieces)](Vector3 p) {
-        // More than 9 cm outside the ball, the distance to the ball is good enough.
-        const float fromBall = Distance(p, middle) - reach;
+    Vector3 centre;
+    for (const Bead& bead : beads) centre += bead.position / static_cast<float>(beads.size());
+    float radius = 0;
+    for (const Bead& bead : beads) radius = std::max(radius, Distance(bead.position, centre) + bead.radius);
+    return [softness, centre, radius, pieces = std::move(pieces)](Vector3 p) {
+        // To save time, don't check the pieces from afar: more than 9 cm outside the ball around them, the
+        // distance to this ball is good enough.
+        const float fromBall = Distance(p, centre) - radius;
         if (fromBall > 0.09f) return fromBall;
 
         float distance = pieces[0](p);
@@ -130,7 +141,7 @@ Field SmoothTube(const std::vector<Bead>& beads) {
 
     std::vector<Bead> finer;
     for (size_t i = 0; i < positions.size(); ++i) finer.push_back({positions[i], radii[i].x});
-    return Tube(finer, 0);
+    return Tube(finer, /*softness=*/0);  // blended pieces would bulge where they meet
 }
 
 Field SmoothUnion(float softness, std::vector<Field> fields) {
@@ -141,9 +152,10 @@ Field SmoothUnion(float softness, std::vector<Field> fields) {
     };
 }
 
-Field SmoothDifference(float softness, Field from, Field what) {
-    return [=, from = std::move(from), what = std::move(what)](Vector3 p) {
-        return -SoftMinimum(-from(p), what(p), softness);
+Field SmoothDifference(float softness, Field solid, Field removed) {
+    return [=, solid = std::move(solid), removed = std::move(removed)](Vector3 p) {
+        // What is left is inside `solid` and outside `removed`: the larger of solid(p) and -removed(p).
+        return -SoftMinimum(-solid(p), removed(p), softness);
     };
 }
 
@@ -158,6 +170,7 @@ Field Grow(Field field, float by) {
 
 Field Symmetric(Field field, float softness) {
     return [field = std::move(field), softness](Vector3 p) {
+        // Mirror the point to x > 0. Unlike |x|, this has no kink at x = 0, which blends the halves.
         return field({std::sqrt(p.x * p.x + softness * softness), p.y, p.z});
     };
 }
@@ -165,16 +178,17 @@ Field Symmetric(Field field, float softness) {
 Field Emboss(Field field, std::function<float(Vector3)> height) {
     return [field = std::move(field), height = std::move(height)](Vector3 p) {
         const float distance = field(p);
-        // To save time, don't call `height` far from the surface. A distance that is 2 cm too short is good
-        // enough there.
+        // To save time, don't call `height` far from the surface. Shorten the distance by 2 cm instead, which
+        // is more than any height: a distance may be too small, but not too large.
         const bool isFar = std::fabs(distance) > 0.05f;
         if (isFar) return distance - std::copysign(0.02f, distance);
         return distance - height(p);
     };
 }
 
+// Returns the direction in which the value of `field` grows fastest: on the solid's surface, its normal.
 Vector3 NormalAt(const Field& field, Vector3 at, float width) {
-    // Four samples at the corners of a tetrahedron give the whole gradient.
+    // Four samples around the point, at the corners of a tetrahedron, give the whole gradient.
     const Vector3 a{1, -1, -1}, b{-1, -1, 1}, c{-1, 1, -1}, d{1, 1, 1};
     return (a * field(at + a * width) + b * field(at + b * width) + c * field(at + c * width) +
             d * field(at + d * width))

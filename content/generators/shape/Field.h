@@ -16,7 +16,7 @@ namespace content {
 using Field = std::function<float(Vector3)>;
 
 Field Ball(Vector3 centre, float radius);
-Field Ellipsoid(Vector3 centre, Vector3 radii, Quaternion turned = {});
+Field Ellipsoid(Vector3 centre, Vector3 radii, Quaternion rotation = {});
 /// Returns two balls and everything between them: a rod with round ends.
 Field Capsule(Vector3 from, Vector3 to, float fromRadius, float toRadius);
 /// Returns the half-space behind the plane through `point`. `normal` points to the plane's front.
@@ -34,8 +34,8 @@ Field SmoothTube(const std::vector<Bead>& beads);
 
 /// Returns the union of several solids. Their seams are filled smoothly over `softness` metres.
 Field SmoothUnion(float softness, std::vector<Field> fields);
-/// Returns `from` without `what`. Rounds the new edges over `softness` metres.
-Field SmoothDifference(float softness, Field from, Field what);
+/// Returns `solid` without `removed`. Rounds the new edges over `softness` metres.
+Field SmoothDifference(float softness, Field solid, Field removed);
 /// Returns the intersection of two solids. Rounds the new edges over `softness` metres.
 Field SmoothIntersection(float softness, Field a, Field b);
 Field Grow(Field field, float by);

@@ -22,7 +22,8 @@ Vector3 Dice::Direction() {
 }
 
 float Noise(Vector3 position) {
-    // Interpolate between the random values at the eight corners of the unit cube around the position.
+    // Interpolate between the random values at the eight corners of the unit cube around the position. Ease
+    // the shares, so that the noise has no creases between the cubes.
     const int x = static_cast<int>(std::floor(position.x)), y = static_cast<int>(std::floor(position.y)),
               z = static_cast<int>(std::floor(position.z));
     const float u = engine::EaseInOut(position.x - x), v = engine::EaseInOut(position.y - y),

@@ -13,6 +13,7 @@ namespace {
 struct Quadric {
     double xx = 0, xy = 0, xz = 0, yy = 0, yz = 0, zz = 0, x = 0, y = 0, z = 0, rest = 0;
 
+    /// Adds the plane with the normal `n`. For all points p on it, Dot(n, p) + d is 0.
     void AddPlane(Vector3 n, double d, double weight) {
         xx += weight * n.x * n.x, xy += weight * n.x * n.y, xz += weight * n.x * n.z;
         yy += weight * n.y * n.y, yz += weight * n.y * n.z, zz += weight * n.z * n.z;
@@ -36,9 +37,12 @@ struct Quadric {
     /// Sets `position` to where the error is smallest. Returns false if there is no such single position, for
     /// example if all planes are nearly parallel.
     bool FindMinimum(Vector3& position) const {
+        // The slope is 0 there in all three directions. Solve these equations by Cramer's rule.
         const double a = yy * zz - yz * yz, b = xz * yz - xy * zz, c = xy * yz - xz * yy;
         const double determinant = xx * a + xy * b + xz * c;
-        if (std::fabs(determinant) < 1e-9 * std::pow(xx + yy + zz, 3)) return false;
+        // Like the determinant, the limit grows with the third power of the planes' weights.
+        const bool isAmbiguous = std::fabs(determinant) < 1e-9 * std::pow(xx + yy + zz, 3);
+        if (isAmbiguous) return false;
         position.x = static_cast<float>(-(a * x + b * y + c * z) / determinant);
         position.y =
             static_cast<float>(-(b * x + (xx * zz - xz * xz) * y + (xy * xz - xx * yz) * z) / determinant);
@@ -81,11 +85,13 @@ public:
         for (uint32_t v = 0; v < m_positions.size(); ++v) ConstrainBorder(v);
         for (uint32_t v = 0; v < m_positions.size(); ++v) {
             for (const uint32_t other : Neighbours(v)) {
+                // Both ends of an edge have each other as neighbours. Queue the edge only once.
                 if (v < other) QueueCollapse(v, other);
             }
         }
     }
 
+    /// Merges vertices, the cheapest pair first, until few enough triangles are left.
     void Run() {
         size_t triangleCount = m_alive.size();
         while (triangleCount > m_options.triangles && !m_queue.empty()) {
@@ -94,15 +100,17 @@ public:
 
             const bool isOutdated = next.version != m_versions[next.from] + m_versions[next.to];
             if (isOutdated) continue;
+            // A vertex may have lost all its triangles when its neighbours were merged.
             const bool isUnused = m_around[next.from].empty() || m_around[next.to].empty();
             if (isUnused || !CanCollapse(next)) continue;
             triangleCount -= Apply(next);
         }
     }
 
+    /// Returns the triangles that are left, with only the vertices that they use.
     Surface Result() const {
         Surface result;
-        // Add only the vertices that are still used.
+        // For each old vertex, its index in `result`, or UINT32_MAX if it hasn't been added yet.
         std::vector<uint32_t> newIndices(m_positions.size(), UINT32_MAX);
         for (uint32_t t = 0; t < m_alive.size(); ++t) {
             if (!m_alive[t]) continue;
@@ -152,10 +160,13 @@ private:
             if (triangleCount != 1) continue;
             m_onBorder[vertex] = true;
 
-            // The plane through the edge that is perpendicular to the triangle.
+            // The plane through the edge that is perpendicular to the triangle. Leaving it costs far more
+            // than leaving the plane of a triangle.
+            constexpr float BorderWeight = 50;
             const Vector3 along = m_positions[other] - m_positions[vertex];
-            const Vector3 side = Unit(Cross(along, Normal(triangle)));
-            m_quadrics[vertex].AddPlane(side, -Dot(side, m_positions[vertex]), along.SquaredLength() * 50);
+            const Vector3 normal = Unit(Cross(along, Normal(triangle)));
+            m_quadrics[vertex].AddPlane(normal, -Dot(normal, m_positions[vertex]),
+                                        along.SquaredLength() * BorderWeight);
         }
     }
 
@@ -171,6 +182,7 @@ private:
                 if (m_triangles[corner] != vertex) result.push_back(m_triangles[corner]);
             }
         }
+        // Two triangles have the same neighbour where they share an edge. List it only once.
         std::sort(result.begin(), result.end());
         result.erase(std::unique(result.begin(), result.end()), result.end());
         return result;
@@ -184,16 +196,16 @@ private:
         const Quadric sum = m_quadrics[from] + m_quadrics[to];
         const Vector3 middle = (m_positions[from] + m_positions[to]) * 0.5f;
         const float length = Distance(m_positions[from], m_positions[to]);
-        // If one of the two vertices is less free to move, the merged vertex gets its position. A vertex on a
-        // border must stay on the border. A vertex that the mirrored half of the shape also has must stay at
-        // x = 0, too.
-        const auto constraints = [&](uint32_t v) { return m_onBorder[v] + IsShared(v); };
+        // If one of the two vertices is less free to move, the merged vertex gets its position. Vertices on a
+        // border must stay there, and vertices that are shared with the mirrored half must stay at x = 0.
+        const auto constraintCount = [&](uint32_t v) { return m_onBorder[v] + IsShared(v); };
         Vector3 position;
-        if (constraints(from) != constraints(to))
-            position = m_positions[constraints(from) > constraints(to) ? from : to];
+        if (constraintCount(from) != constraintCount(to))
+            position = m_positions[constraintCount(from) > constraintCount(to) ? from : to];
         else if (!sum.FindMinimum(position) || Distance(position, middle) > length)
-            position = middle;
+            position = middle;  // there is no best position, or it's far from the edge
         if (IsShared(from) && IsShared(to)) position.x = 0;
+        // Rounding can make a tiny error negative.
         const auto cost = static_cast<float>(std::max(sum.ErrorAt(position), 0.0));
         m_queue.push({cost, from, to, m_versions[from] + m_versions[to], position});
     }
@@ -237,11 +249,13 @@ private:
                 corner[i] = m_triangles[t * 3 + i] == vertex ? position : Corner(t, i);
             // The length of a triangle's normal is twice its area.
             const Vector3 newNormal = Cross(corner[1] - corner[0], corner[2] - corner[0]);
+            // Also avoid triangles that turn by more than about 70 degrees.
             const bool flips = Dot(Unit(newNormal), Unit(Normal(t))) < 0.3f;
             if (flips) return false;
             const float squaredEdges = (corner[1] - corner[0]).SquaredLength() +
                                        (corner[2] - corner[1]).SquaredLength() +
                                        (corner[0] - corner[2]).SquaredLength();
+            // For comparison: an equilateral triangle has 0.29.
             const bool isThin = newNormal.Length() < squaredEdges * 0.06f;
             if (isThin) return false;
         }

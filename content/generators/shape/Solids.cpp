@@ -43,6 +43,7 @@ Vector3 SlabVertex(Vector3 low, Vector3 high, float bevel, int corner, int axis)
 
 }  // namespace
 
+// Returns a box whose edges are cut off by `bevel` metres.
 Surface Slab(Vector3 low, Vector3 high, float bevel) {
     // Each corner of the box has three vertices, one for each side that meets there.
     Surface slab;
@@ -52,16 +53,18 @@ Surface Slab(Vector3 low, Vector3 high, float bevel) {
 
     const auto at = [](int corner, int axis) { return static_cast<uint32_t>(corner * 3 + axis); };
     for (int axis = 0; axis < 3; ++axis) {
-        // The two sides that are perpendicular to this axis. `w`: bit of this axis in the corners' numbers.
-        // `u`, `v`: bits of the other two.
-        const int u = 1 << (axis + 1) % 3, v = 1 << (axis + 2) % 3, w = 1 << axis;
-        slab.AddQuad(at(w, axis), at(w | u, axis), at(w | u | v, axis), at(w | v, axis));
+        // The two sides that are perpendicular to this axis: the upper one and the lower one. Each axis has a
+        // bit in a corner's number, which is set at the axis's upper end.
+        const int axisU = (axis + 1) % 3, axisV = (axis + 2) % 3;
+        const int upper = 1 << axis, u = 1 << axisU, v = 1 << axisV;
+        slab.AddQuad(at(upper, axis), at(upper | u, axis), at(upper | u | v, axis), at(upper | v, axis));
         slab.AddQuad(at(0, axis), at(v, axis), at(u | v, axis), at(u, axis));
         if (bevel <= 0) continue;
         // Bevels along this axis: each of the four edges gets a strip that connects the two sides next to it.
-        const int a = (axis + 1) % 3, b = (axis + 2) % 3;
-        for (const int from : {0, u, v, u | v})
-            slab.AddQuad(at(from, a), at(from, b), at(from | w, b), at(from | w, a));
+        for (const int lower : {0, u, v, u | v}) {
+            slab.AddQuad(at(lower, axisU), at(lower, axisV), at(lower | upper, axisV),
+                         at(lower | upper, axisU));
+        }
     }
     if (bevel > 0) {
         // Each corner of the box becomes a triangle between its three sides.
@@ -70,11 +73,13 @@ Surface Slab(Vector3 low, Vector3 high, float bevel) {
     }
 
     FaceOutwards(slab);
-    if (bevel <= 0) slab.Weld();
-    return slab.ComputeNormals(30).Paint(Colour::White());
+    if (bevel <= 0) slab.Weld();  // the three vertices of each corner are at the same position
+    return slab.ComputeNormals(/*creaseDegrees=*/30).Paint(Colour::White());
 }
 
+// Returns the visible sides of a bar on a wall that faces z < 0.
 Surface Bar(Vector3 low, Vector3 high) {
+    // The bar's edges. Panel() gets two of them, and faces the direction of their cross product.
     const Vector3 size = high - low, x{size.x, 0, 0}, y{0, size.y, 0}, z{0, 0, size.z};
     Surface bar = Panel(low, y, x);  // the front
     // Add the two long sides. Nobody sees the back, which is on a wall, or the short ends.
@@ -87,11 +92,14 @@ Surface Bar(Vector3 low, Vector3 high) {
     return bar;
 }
 
+// Returns a plank. The two long edges of its front, which is at `low.z`, are bevelled.
 Surface Plank(Vector3 low, Vector3 high, float bevel) {
+    // The plank's long edges run along y if it's upright, and along x if it lies. `left` and `right` are its
+    // limits on the other one of these axes.
     const bool isUpright = high.y - low.y > high.x - low.x;
     const float left = isUpright ? low.x : low.y, right = isUpright ? high.x : high.y;
     Surface board;
-    // The cross-section of the plank, at both of its ends.
+    // The corners of the plank's cross-section, at both of its ends.
     for (const float end : isUpright ? std::array{low.y, high.y} : std::array{low.x, high.x}) {
         for (const Vector2 point : {Vector2{left, high.z},
                                     {left, low.z + bevel},
@@ -101,20 +109,23 @@ Surface Plank(Vector3 low, Vector3 high, float bevel) {
                                     {right, high.z}})
             board.Add(isUpright ? Vector3{point.x, end, point.y} : Vector3{end, point.x, point.y});
     }
-    constexpr uint32_t Edges = 6;
-    for (uint32_t i = 0; i < Edges; ++i) {
-        const uint32_t next = (i + 1) % Edges;
-        board.AddQuad(i, i + Edges, next + Edges, next);
+    constexpr uint32_t Corners = 6;
+    for (uint32_t i = 0; i < Corners; ++i) {
+        const uint32_t next = (i + 1) % Corners;
+        board.AddQuad(i, i + Corners, next + Corners, next);
         // Close both ends with triangles around their first vertex.
         if (i < 2) continue;
         board.AddTriangle(0, i - 1, i);
-        board.AddTriangle(Edges, Edges + i - 1, Edges + i);
+        board.AddTriangle(Corners, Corners + i - 1, Corners + i);
     }
     FaceOutwards(board);
-    return board.ComputeNormals(30).Paint(Colour::White());
+    return board.ComputeNormals(/*creaseDegrees=*/30).Paint(Colour::White());
 }
 
+// Returns the solid that `outline` forms when it rotates around the vertical axis. Its points are (radius,
+// height), from the bottom to the top.
 Surface Lathe(const std::vector<Vector2>& outline, int sides, float creaseDegrees) {
+    // Each point becomes a ring of vertices.
     Surface surface;
     for (const Vector2& point : outline) {
         for (int k = 0; k < sides; ++k) {
@@ -129,10 +140,13 @@ Surface Lathe(const std::vector<Vector2>& outline, int sides, float creaseDegree
             surface.AddQuad(low + k, low + next, high + next, high + k);
         }
     }
+    // Where the outline reaches the axis, all vertices of a ring are at the same position. Merge them.
     return surface.Weld().ComputeNormals(creaseDegrees).Paint(Colour::White());
 }
 
+// Returns a flat body with this outline, between the planes z = `back` and z = `front`.
 Surface Extrude(const std::vector<Vector2>& outline, float back, float front) {
+    // The first `count` vertices are in front, the others behind them.
     Surface surface;
     const auto count = static_cast<uint32_t>(outline.size());
     for (const float z : {front, back}) {
@@ -150,22 +164,23 @@ Surface Extrude(const std::vector<Vector2>& outline, float back, float front) {
         const uint32_t next = (i + 1) % count;
         surface.AddQuad(i, next, count + next, count + i);
     }
-    return surface.ComputeNormals(30).Paint(Colour::White());
+    return surface.ComputeNormals(/*creaseDegrees=*/30).Paint(Colour::White());
 }
 
 Surface Rod(const std::vector<Vector3>& path, float radius, int sides) {
     const auto halfSize = [&](float) { return Vector2{radius, radius}; };
-    // The normal must not be parallel to the rod.
-    const auto normal = [&](Vector3) {
-        const Vector3 way = (path.back() - path.front()).Normalised();
-        const bool isVertical = std::fabs(way.y) > 0.9f;
+    // The rod is round, so its cross-sections may have any upward direction that isn't parallel to the rod.
+    const auto up = [&](Vector3) {
+        const Vector3 direction = (path.back() - path.front()).Normalised();
+        const bool isVertical = std::fabs(direction.y) > 0.9f;
         return isVertical ? Vector3{0, 0, 1} : Vector3{0, 1, 0};
     };
-    Surface rod = Sweep(SectionsAlong(path, halfSize, normal), sides);
-    rod.coordinates.clear();
-    return rod.ComputeNormals(50).Paint(Colour::White());
+    Surface rod = Sweep(SectionsAlong(path, halfSize, up), sides);
+    rod.coordinates.clear();  // the other solids have none, and Append() needs the same lists
+    return rod.ComputeNormals(/*creaseDegrees=*/50).Paint(Colour::White());
 }
 
+// Returns a flat rectangle, divided into `pieces` times `rows` parts.
 Surface Panel(Vector3 corner, Vector3 along, Vector3 up, int pieces, int rows) {
     Surface panel;
     for (int row = 0; row <= rows; ++row) {
@@ -184,10 +199,11 @@ Surface Panel(Vector3 corner, Vector3 along, Vector3 up, int pieces, int rows) {
     return panel.Paint(Colour::White());
 }
 
-void ProjectTexture(Surface& surface, float metres) {
+// Sets texture coordinates from the positions. The texture repeats every `textureWidth` metres.
+void ProjectTexture(Surface& surface, float textureWidth) {
     surface.coordinates.resize(surface.VertexCount());
     for (size_t i = 0; i < surface.VertexCount(); ++i) {
-        const Vector3 p = surface.positions[i] / metres, n = surface.normals[i];
+        const Vector3 p = surface.positions[i] / textureWidth, n = surface.normals[i];
         // Project the vertex along the axis that its normal is closest to: leave out that coordinate.
         const float x = std::fabs(n.x), y = std::fabs(n.y), z = std::fabs(n.z);
         if (y >= x && y >= z)

@@ -25,8 +25,8 @@ Surface Rod(const std::vector<Vector3>& path, float radius, int sides = 8);
 /// It is divided into `pieces` times `rows` parts, and its front faces the direction Cross(along, up).
 Surface Panel(Vector3 corner, Vector3 along, Vector3 up, int pieces = 1, int rows = 1);
 
-/// Sets texture coordinates from the positions alone, so that the texture repeats every `metres` metres. Each
-/// vertex is projected along the axis that its normal is closest to.
-void ProjectTexture(Surface& surface, float metres);
+/// Sets texture coordinates from the positions alone. `textureWidth`: distance in metres after which the
+/// texture repeats. Each vertex is projected along the axis that its normal is closest to.
+void ProjectTexture(Surface& surface, float textureWidth);
 
 }  // namespace content

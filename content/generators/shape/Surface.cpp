@@ -24,8 +24,8 @@ std::vector<Vector3> FaceNormals(const Surface& surface) {
 }
 
 /// A position rounded to 0.01 mm: equal for vertices at the same place.
-using Cell = std::tuple<int, int, int>;
-Cell CellOf(Vector3 position) {
+using RoundedPosition = std::tuple<int, int, int>;
+RoundedPosition RoundPosition(Vector3 position) {
     const auto number = [](float value) { return static_cast<int>(std::lround(value * 1e5f)); };
     return {number(position.x), number(position.y), number(position.z)};
 }
@@ -41,20 +41,21 @@ float CornerAngle(const Surface& surface, size_t corner) {
 
 }  // namespace
 
-BoneWeights BoneWeights::Strongest(const std::map<uint16_t, float>& weights, size_t most) {
-    // Negative weights, so that the strongest bones come first.
-    std::vector<std::pair<float, uint16_t>> order;
-    for (const auto& [bone, weight] : weights) order.emplace_back(-weight, bone);
-    std::sort(order.begin(), order.end());
-    order.resize(std::min(order.size(), most));
+// Returns at most `maxCount` bones, those with the largest weights. Scales their weights to sum to 1.
+BoneWeights BoneWeights::Strongest(const std::map<uint16_t, float>& weights, size_t maxCount) {
+    // Sort by the negative weights, so that the strongest bones come first.
+    std::vector<std::pair<float, uint16_t>> strongest;
+    for (const auto& [bone, weight] : weights) strongest.emplace_back(-weight, bone);
+    std::sort(strongest.begin(), strongest.end());
+    strongest.resize(std::min(strongest.size(), maxCount));
 
     float total = 0;
-    for (const auto& [negativeWeight, bone] : order) total -= negativeWeight;
+    for (const auto& [negativeWeight, bone] : strongest) total -= negativeWeight;
     BoneWeights result;
-    result.weights = {};
-    for (size_t i = 0; i < order.size(); ++i) {
-        result.bones[i] = order[i].second;
-        result.weights[i] = -order[i].first / total;
+    result.weights = {};  // by default, the first one is 1
+    for (size_t i = 0; i < strongest.size(); ++i) {
+        result.bones[i] = strongest[i].second;
+        result.weights[i] = -strongest[i].first / total;
     }
     return result;
 }
@@ -69,14 +70,15 @@ void Surface::AddQuad(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
     AddTriangle(a, c, d);
 }
 
+// Adds the vertices and triangles of `other`, which must have the same lists of vertex data.
 Surface& Surface::Append(const Surface& other) {
-    const auto base = static_cast<uint32_t>(positions.size());
+    const auto firstNewVertex = static_cast<uint32_t>(positions.size());
     AppendList(positions, other.positions);
     AppendList(normals, other.normals);
     AppendList(colours, other.colours);
     AppendList(coordinates, other.coordinates);
     AppendList(weights, other.weights);
-    for (uint32_t index : other.triangles) triangles.push_back(base + index);
+    for (uint32_t index : other.triangles) triangles.push_back(firstNewVertex + index);
     return *this;
 }
 
@@ -85,7 +87,7 @@ Surface& Surface::Paint(Colour colour) {
     return *this;
 }
 
-Surface& Surface::Paint(const std::function<Colour(Vector3, Vector3)>& colour) {
+Surface& Surface::Paint(const std::function<Colour(Vector3 position, Vector3 normal)>& colour) {
     colours.resize(positions.size());
     for (size_t i = 0; i < positions.size(); ++i) {
         colours[i] = colour(positions[i], normals.empty() ? Vector3{} : normals[i]);
@@ -101,7 +103,8 @@ Surface& Surface::Move(Vector3 by) {
 Surface& Surface::Transform(const Matrix& matrix) {
     for (Vector3& position : positions) position = matrix.TransformPoint(position);
     if (normals.empty()) return *this;
-    // The transposed inverse keeps normals perpendicular to the surface, even if the scale is uneven.
+    // The transposed inverse keeps normals perpendicular to the surface, even if the scale is uneven. `m` is
+    // stored column by column, so the products below transpose it.
     const Matrix inverse = matrix.Inverse();
     const float* m = inverse.m;
     for (Vector3& n : normals) {
@@ -122,11 +125,14 @@ Surface Surface::Mirrored() const {
     Surface result = *this;
     for (Vector3& position : result.positions) position.x = -position.x;
     for (Vector3& normal : result.normals) normal.x = -normal.x;
+    // Mirroring turns the triangles' fronts into backs. Swap two corners to turn them again.
     for (size_t t = 0; t < triangles.size(); t += 3)
         std::swap(result.triangles[t + 1], result.triangles[t + 2]);
     return result;
 }
 
+// Returns a surface with these triangles and only the vertices that they use. `corners`: three vertex indices
+// for each triangle.
 Surface Surface::ExtractTriangles(const std::vector<uint32_t>& corners) const {
     Surface result;
     // The index in `result` of each vertex, or UINT32_MAX if it hasn't been copied yet.
@@ -145,28 +151,39 @@ Surface Surface::ExtractTriangles(const std::vector<uint32_t>& corners) const {
     return result;
 }
 
+// Calculates smooth normals. Edges stay sharp where triangles meet at more than `creaseDegrees`: the vertices
+// there are duplicated.
 Surface& Surface::ComputeNormals(float creaseDegrees) {
-    const std::vector<Vector3> faces = FaceNormals(*this);
+    const std::vector<Vector3> faceNormals = FaceNormals(*this);
+    // For each vertex, the corners of triangles there, as indices in `triangles`.
     std::vector<std::vector<uint32_t>> cornersAt(positions.size());
     for (uint32_t corner = 0; corner < triangles.size(); ++corner)
         cornersAt[triangles[corner]].push_back(corner);
 
+    // Returns the normal at a corner: the average over all triangles at this vertex that aren't behind a
+    // crease.
+    const float creaseCosine = std::cos(creaseDegrees * engine::DegreesToRadians);
+    const bool hasCreases = creaseDegrees < 180;
+    const auto normalAt = [&](uint32_t vertex, uint32_t corner) {
+        const Vector3 ownNormal = faceNormals[corner / 3];
+        Vector3 sum;
+        for (const uint32_t other : cornersAt[vertex]) {
+            const Vector3 otherNormal = faceNormals[other / 3];
+            // Each triangle counts by its angle here, so that it doesn't matter how a flat area is divided.
+            if (!hasCreases || Dot(ownNormal, otherNormal) >= creaseCosine)
+                sum += otherNormal * CornerAngle(*this, other);
+        }
+        return sum.Normalised();
+    };
+
     Surface result;
     result.triangles.resize(triangles.size());
-    const float limit = std::cos(creaseDegrees * engine::DegreesToRadians);
-    const bool hasCreases = creaseDegrees < 180;
     for (uint32_t vertex = 0; vertex < positions.size(); ++vertex) {
-        // The copies of this vertex, by their rounded normals. Corners with the same normal share a copy.
+        // The copies of this vertex, by their normals, rounded to 0.002. Corners with the same normal share a
+        // copy.
         std::map<std::tuple<int, int, int>, uint32_t> copies;
         for (const uint32_t corner : cornersAt[vertex]) {
-            // The normal is the average over all triangles here that aren't behind a crease.
-            const Vector3 own = faces[corner / 3];
-            Vector3 sum;
-            for (const uint32_t other : cornersAt[vertex]) {
-                const Vector3 face = faces[other / 3];
-                if (!hasCreases || Dot(own, face) >= limit) sum += face * CornerAngle(*this, other);
-            }
-            const Vector3 normal = sum.Normalised();
+            const Vector3 normal = normalAt(vertex, corner);
             const auto key = std::make_tuple(static_cast<int>(std::lround(normal.x * 500)),
                                              static_cast<int>(std::lround(normal.y * 500)),
                                              static_cast<int>(std::lround(normal.z * 500)));
@@ -185,25 +202,29 @@ Surface& Surface::ComputeNormals(float creaseDegrees) {
     return *this = std::move(result);
 }
 
+// Returns a smooth normal for each vertex. Vertices at the same position get the same normal, even if no
+// triangle connects them.
 std::vector<Vector3> Surface::SmoothNormals() const {
-    const std::vector<Vector3> faces = FaceNormals(*this);
+    const std::vector<Vector3> faceNormals = FaceNormals(*this);
     // For each position, the sum of the adjacent triangles' normals. A triangle counts by its angle there.
-    std::map<Cell, Vector3> sums;
+    std::map<RoundedPosition, Vector3> sums;
     for (size_t corner = 0; corner < triangles.size(); ++corner) {
-        sums[CellOf(positions[triangles[corner]])] += faces[corner / 3] * CornerAngle(*this, corner);
+        sums[RoundPosition(positions[triangles[corner]])] +=
+            faceNormals[corner / 3] * CornerAngle(*this, corner);
     }
     std::vector<Vector3> normals;
-    for (const Vector3& position : positions) normals.push_back(Unit(sums[CellOf(position)]));
+    for (const Vector3& position : positions) normals.push_back(Unit(sums[RoundPosition(position)]));
     return normals;
 }
 
+// Merges vertices at the same position, and drops the triangles that collapse. Keeps no other vertex data.
 Surface& Surface::Weld() {
     Surface result;
-    std::map<Cell, uint32_t> vertexAt;
+    std::map<RoundedPosition, uint32_t> vertexAt;
     std::vector<uint32_t> newIndices(positions.size());
     for (size_t i = 0; i < positions.size(); ++i) {
         const auto [vertex, isNew] =
-            vertexAt.try_emplace(CellOf(positions[i]), static_cast<uint32_t>(result.positions.size()));
+            vertexAt.try_emplace(RoundPosition(positions[i]), static_cast<uint32_t>(result.positions.size()));
         if (isNew) result.positions.push_back(positions[i]);
         newIndices[i] = vertex->second;
     }

@@ -33,9 +33,9 @@ struct BoneWeights {
     std::array<uint16_t, 4> bones{};
     std::array<float, 4> weights{1, 0, 0, 0};
 
-    /// Returns the bones with the largest weights, at most `most` of them. Scales their weights to sum to 1.
-    /// `weights` maps bones to weights.
-    static BoneWeights Strongest(const std::map<uint16_t, float>& weights, size_t most = 4);
+    /// Returns the bones with the largest weights, at most `maxCount` of them. Scales their weights to sum to
+    /// 1. `weights` maps bones to weights.
+    static BoneWeights Strongest(const std::map<uint16_t, float>& weights, size_t maxCount = 4);
 };
 
 /// A triangle mesh under construction, in the engine's space: left-handed, in metres, with clockwise fronts.

@@ -6,9 +6,9 @@
 namespace content {
 
 Surface Sweep(const std::vector<CrossSection>& sections, int sides) {
+    // Each cross-section has a ring of vertices.
     Surface surface;
-    // Returns the index of a cross-section's first vertex.
-    const auto ring = [&](size_t section) { return static_cast<uint32_t>(section * sides); };
+    const auto firstVertex = [&](size_t section) { return static_cast<uint32_t>(section * sides); };
     for (size_t i = 0; i < sections.size(); ++i) {
         const float v = static_cast<float>(i) / (sections.size() - 1);
         for (int k = 0; k < sides; ++k) {
@@ -21,17 +21,18 @@ Surface Sweep(const std::vector<CrossSection>& sections, int sides) {
     for (size_t i = 1; i < sections.size(); ++i) {
         for (int k = 0; k < sides; ++k) {
             const int next = (k + 1) % sides;
-            surface.AddQuad(ring(i - 1) + k, ring(i - 1) + next, ring(i) + next, ring(i) + k);
+            const uint32_t previousRing = firstVertex(i - 1), ring = firstVertex(i);
+            surface.AddQuad(previousRing + k, previousRing + next, ring + next, ring + k);
         }
     }
 
-    // Close both ends with triangles around a vertex in the middle.
+    // Close both ends with triangles around a vertex in the middle. The two ends face opposite ways.
     for (const size_t end : {size_t{0}, sections.size() - 1}) {
         const bool isLast = end > 0;
         const uint32_t middle = surface.Add(sections[end].centre);
         surface.coordinates.push_back({0.5f, isLast ? 1.0f : 0.0f});
         for (int k = 0; k < sides; ++k) {
-            const uint32_t here = ring(end) + k, next = ring(end) + (k + 1) % sides;
+            const uint32_t here = firstVertex(end) + k, next = firstVertex(end) + (k + 1) % sides;
             if (isLast)
                 surface.AddTriangle(here, next, middle);
             else
@@ -41,6 +42,8 @@ Surface Sweep(const std::vector<CrossSection>& sections, int sides) {
     return surface.ComputeNormals();
 }
 
+// Returns an arch through the upper halves of the cross-sections. It is open below, where it lies on a
+// surface.
 Surface SweepUpperHalf(const std::vector<CrossSection>& sections, int pieces) {
     Surface surface;
     for (size_t i = 0; i < sections.size(); ++i) {
@@ -52,13 +55,14 @@ Surface SweepUpperHalf(const std::vector<CrossSection>& sections, int pieces) {
                 {static_cast<float>(k) / pieces, static_cast<float>(i) / (sections.size() - 1)});
             // Connect the vertex with the previous cross-section and with the previous vertex of this one.
             if (i == 0 || k == 0) continue;
-            const auto here = static_cast<uint32_t>(surface.VertexCount() - 1), below = here - pieces - 1;
-            surface.AddQuad(below - 1, below, here, here - 1);
+            const auto here = static_cast<uint32_t>(surface.VertexCount() - 1), previous = here - pieces - 1;
+            surface.AddQuad(previous - 1, previous, here, here - 1);
         }
     }
     return surface.ComputeNormals();
 }
 
+// Returns a smooth curve through all points, with `between` new points in each gap.
 std::vector<Vector3> CurveThrough(const std::vector<Vector3>& points, int between) {
     std::vector<Vector3> result;
     const auto at = [&](int i) { return points[std::clamp(i, 0, static_cast<int>(points.size()) - 1)]; };
@@ -76,14 +80,16 @@ std::vector<Vector3> CurveThrough(const std::vector<Vector3>& points, int betwee
     return result;
 }
 
+// `halfSize` returns half the width and half the height at a position along the path, from 0 to 1. `upAt`
+// returns which way is up at a point.
 std::vector<CrossSection> SectionsAlong(const std::vector<Vector3>& path,
                                         const std::function<Vector2(float)>& halfSize,
-                                        const std::function<Vector3(Vector3)>& normal) {
+                                        const std::function<Vector3(Vector3)>& upAt) {
     std::vector<CrossSection> sections;
     for (size_t i = 0; i < path.size(); ++i) {
         const Vector3 next = path[std::min(i + 1, path.size() - 1)], previous = path[i == 0 ? 0 : i - 1];
         const Vector3 along = (next - previous).Normalised();
-        const Vector3 up = ProjectOnPlane(normal(path[i]), along).Normalised();
+        const Vector3 up = ProjectOnPlane(upAt(path[i]), along).Normalised();
         const Vector2 half = halfSize(static_cast<float>(i) / (path.size() - 1));
         sections.push_back({path[i], Cross(up, along) * half.x, up * half.y});
     }

@@ -23,9 +23,9 @@ Surface SweepUpperHalf(const std::vector<CrossSection>& sections, int pieces);
 std::vector<Vector3> CurveThrough(const std::vector<Vector3>& points, int between);
 
 /// Returns cross-sections along a path. `halfSize` returns half the width and half the height at a position
-/// along the path, from 0 (its start) to 1 (its end). `normal` returns which way is up at a point.
+/// along the path, from 0 (its start) to 1 (its end). `upAt` returns which way is up at a point.
 std::vector<CrossSection> SectionsAlong(const std::vector<Vector3>& path,
                                         const std::function<Vector2(float)>& halfSize,
-                                        const std::function<Vector3(Vector3)>& normal);
+                                        const std::function<Vector3(Vector3)>& upAt);
 
 }  // namespace content

@@ -23,8 +23,10 @@ public:
 
     /// Adds one clap. `pitch`: the frequency in hertz at which the air between the palms rings for a moment.
     void AddClap(double start, double pitch, double loudness) {
-        // The filter that lets the air ring: each sample depends on the two before it.
-        const double fall = std::exp(-1 / (0.0022 * Rate)), turn = 2 * std::cos(pitch * TwoPi / Rate) * fall;
+        // The ringing air is a resonator: each sample follows from the two before it. `remainingShare`: how
+        // much of the ringing is left after each sample.
+        const double remainingShare = std::exp(-1 / (0.0022 * Rate));
+        const double feedback = 2 * std::cos(pitch * TwoPi / Rate) * remainingShare;
         double last = 0, beforeLast = 0;
 
         const auto first = static_cast<size_t>(start * Rate);
@@ -33,7 +35,7 @@ public:
             // A very short noise, and what rings after it.
             const double time = static_cast<double>(i) / Rate;
             const double burst = (2 * Random() - 1) * std::exp(-time / 0.0035);
-            const double ring = burst + turn * last - fall * fall * beforeLast;
+            const double ring = burst + feedback * last - remainingShare * remainingShare * beforeLast;
             beforeLast = last;
             last = ring;
             m_samples[first + i] += loudness * (ring + 1.5 * burst);
@@ -48,18 +50,18 @@ public:
     }
 
     void AddGong(double loudness) {
-        // `pitch` is in hertz, `lasts` in seconds. `share` is the loudness relative to the first tone.
+        // `pitch` is in hertz, `duration` in seconds. `share` is the loudness relative to the first tone.
         constexpr struct {
-            double pitch, share, lasts;
+            double pitch, share, duration;
         } Tones[] = {{98, 1, 1.6},     {147, 0.7, 1.3},  {203, 0.6, 1.1}, {262, 0.45, 0.9},
                      {331, 0.4, 0.75}, {427, 0.3, 0.55}, {558, 0.2, 0.4}, {811, 0.12, 0.25}};
         for (size_t i = 0; i < m_samples.size(); ++i) {
             const double time = static_cast<double>(i) / Rate;
-            for (const auto& [pitch, share, lasts] : Tones) {
+            for (const auto& [pitch, share, duration] : Tones) {
                 // The higher a tone, the later it reaches its full volume after the stroke.
                 const double rise = 1 - std::exp(-time * 6000 / pitch);
                 m_samples[i] +=
-                    loudness * share * rise * std::exp(-time / lasts) * std::sin(pitch * TwoPi * time);
+                    loudness * share * rise * std::exp(-time / duration) * std::sin(pitch * TwoPi * time);
             }
         }
     }
@@ -85,32 +87,34 @@ private:
 };
 
 std::vector<float> ClapSound() {
-    TheatreSound sound(2.4);
-    sound.AddPerson(0.02, 2.3, 1);
-    return sound.ToSamples(0.5);
+    TheatreSound sound(/*seconds=*/2.4);
+    sound.AddPerson(/*start=*/0.02, /*end=*/2.3, /*loudness=*/1);
+    return sound.ToSamples(/*loudness=*/0.5);
 }
 
 /// Returns the applause of a full house. It grows for almost two seconds, and thins out towards the end.
 std::vector<float> ApplauseSound() {
-    TheatreSound sound(8);
+    TheatreSound sound(/*seconds=*/8);
     constexpr int People = 260;
     for (int i = 0; i < People; ++i) {
-        const double far = sound.Random();
-        sound.AddPerson(1.8 * sound.Random(), 8 - 4.5 * sound.Random(), 1 / (1 + 9 * far));
+        const double distance = sound.Random();  // from 0 to 1
+        sound.AddPerson(/*start=*/1.8 * sound.Random(), /*end=*/8 - 4.5 * sound.Random(),
+                        /*loudness=*/1 / (1 + 9 * distance));
     }
-    return sound.ToSamples(0.6);
+    return sound.ToSamples(/*loudness=*/0.6);
 }
 
 std::vector<float> GongSound() {
-    TheatreSound sound(4);
-    sound.AddGong(1);
-    return sound.ToSamples(0.55);
+    TheatreSound sound(/*seconds=*/4);
+    sound.AddGong(/*loudness=*/1);
+    return sound.ToSamples(/*loudness=*/0.55);
 }
 
 }  // namespace
 
 void WriteApplause(const std::string& assets, const std::string& theatreAssets) {
     constexpr auto Folder = "/Sounds/Theatre/";
+    // The client plays the clapping of single people itself. The other sounds belong to the theatre's scene.
     WriteSound(assets + Folder + "Clap", ClapSound());
     WriteSound(theatreAssets + Folder + "Applause", ApplauseSound());
     WriteSound(theatreAssets + Folder + "Gong", GongSound());

@@ -22,21 +22,22 @@ public:
     /// its volume.
     void AddChime(double start, int note, double loudness, double decay = 1.2);
     /// Adds a note of strings, which fades in and out.
-    void AddBowedNote(double start, double lasts, int note, double loudness);
+    void AddBowedNote(double start, double duration, int note, double loudness);
     /// Adds a deep, round note of a plucked bass.
     void AddBassNote(double start, int note, double loudness);
     void AddDrumBeat(double start, double loudness);
+    /// Adds the short hiss of a brush on a drum.
     void AddBrushStroke(double start, double loudness);
 
     /// Returns a random number from 0 to 1.
     double Random() { return (Noise() + 1) / 2; }
 
-    /// Adds a bird's note, which glides from the pitch `from` to the pitch `to`, in hertz.
-    void AddChirp(double start, double lasts, double from, double to, double loudness);
+    /// Adds a bird's note, which glides from one pitch to another, in hertz.
+    void AddChirp(double start, double duration, double firstPitch, double lastPitch, double loudness);
     /// Adds a sentence of meaningless speech. `pitch`: pitch of the voice in hertz.
-    void AddSpeech(double start, double lasts, double pitch, double loudness);
+    void AddSpeech(double start, double duration, double pitch, double loudness);
     /// Adds a small wave that breaks and runs out.
-    void AddWaterWave(double start, double lasts, double loudness);
+    void AddWaterWave(double start, double duration, double loudness);
     /// Adds an air bubble that rises in water. `pitch` is in hertz. `decay`: time until the sound has faded
     /// to a third of its volume.
     void AddBubble(double start, double pitch, double loudness, double decay);
@@ -52,7 +53,7 @@ public:
 private:
     /// Adds a sound. `wave` returns the sample for a time in seconds since `start`.
     template <typename Wave>
-    void Add(double start, double lasts, Wave&& wave);
+    void Add(double start, double duration, Wave&& wave);
     /// Returns a random number from -1 to 1.
     double Noise();
 

@@ -13,24 +13,25 @@ namespace {
 
 /// Returns the sound of a fountain: rushing water, with many small bubbles.
 std::vector<float> FountainSound() {
-    LoopingSound water(8);
-    water.AddNoise(1, 350, 1500);
-    water.AddNoise(0.12, 1500, 5000);
+    LoopingSound water(/*seconds=*/8);
+    water.AddNoise(/*loudness=*/1, /*deepest=*/350, /*sharpest=*/1500);
+    water.AddNoise(/*loudness=*/0.12, /*deepest=*/1500, /*sharpest=*/5000);
     for (int i = 0; i < 1400; ++i) {
-        // Large bubbles sound deeper, louder and longer. The largest have the size 1.
+        // Pitches from 450 to 2700 hertz. Large bubbles sound deeper, louder and longer. The largest have the
+        // size 1.
         const double pitch = 450 * std::pow(6, water.Random()), size = 450 / pitch;
         water.AddBubble(water.Random() * water.Seconds(), pitch,
-                        0.35 * water.Random() * water.Random() * (0.4 + size),
-                        0.004 + 0.02 * size * water.Random());
+                        /*loudness=*/0.35 * water.Random() * water.Random() * (0.4 + size),
+                        /*decay=*/0.004 + 0.02 * size * water.Random());
     }
-    return water.ToSamples(0.10);
+    return water.ToSamples(/*loudness=*/0.10);
 }
 
 /// Returns the songs of two birds in one tree, and of a third bird that answers from farther away.
 std::vector<float> BirdSound() {
     struct Note {
-        double begins, lasts;  // seconds
-        double from, to;       // hertz
+        double start, duration;  // seconds
+        double from, to;         // hertz
     };
     static const std::vector<Note> Songs[] = {
         {{0, 0.16, 2250, 2480}, {0.2, 0.13, 2700, 2560}, {0.37, 0.24, 2150, 2320}},
@@ -38,7 +39,7 @@ std::vector<float> BirdSound() {
         {{0, 0.07, 4100, 3600}, {0.1, 0.07, 4100, 3600}, {0.2, 0.07, 4200, 3650}, {0.3, 0.09, 4300, 3500}},
         {{0, 0.3, 2050, 2150}, {0.36, 0.1, 2750, 3050}}};
 
-    LoopingSound tree(14);
+    LoopingSound tree(/*seconds=*/14);
     double time = 0.3;
     for (int i = 0; time < tree.Seconds() - 0.8; ++i) {
         const double pitch = 0.95 + 0.1 * tree.Random();  // relative to the song's notes
@@ -46,23 +47,25 @@ std::vector<float> BirdSound() {
         const double loudness = isFarBird ? 0.25 : 0.6 + 0.4 * tree.Random();
         const std::vector<Note>& song = Songs[(i * 3 + i / 4) % 4];  // all songs, in changing order
         for (const Note& note : song)
-            tree.AddChirp(time + note.begins, note.lasts, note.from * pitch, note.to * pitch, loudness);
+            tree.AddChirp(time + note.start, note.duration, note.from * pitch, note.to * pitch, loudness);
         time += 0.9 + 1.3 * tree.Random();
     }
-    tree.AddEcho(0.5);
-    return tree.ToSamples(0.05);
+    tree.AddEcho(/*loudness=*/0.5);
+    return tree.ToSamples(/*loudness=*/0.05);
 }
 
 /// Returns the sound of small waves at a wall, with a few bubbles.
 std::vector<float> LakeSound() {
-    LoopingSound water(10);
-    water.AddNoise(0.25, 150, 600);
+    LoopingSound water(/*seconds=*/10);
+    water.AddNoise(/*loudness=*/0.25, /*deepest=*/150, /*sharpest=*/600);
     for (double time = 0; time < water.Seconds(); time += 0.5 + 0.9 * water.Random())
-        water.AddWaterWave(time, 1.1 + 0.9 * water.Random(), 0.7 + 0.9 * water.Random());
+        water.AddWaterWave(time, /*duration=*/1.1 + 0.9 * water.Random(),
+                           /*loudness=*/0.7 + 0.9 * water.Random());
     for (int i = 0; i < 40; ++i)
-        water.AddBubble(water.Random() * water.Seconds(), 350 + 500 * water.Random(), 0.05 * water.Random(),
-                        0.02);
-    return water.ToSamples(0.06);
+        water.AddBubble(water.Random() * water.Seconds(), /*pitch=*/350 + 500 * water.Random(),
+                        /*loudness=*/0.05 * water.Random(),
+                        /*decay=*/0.02);
+    return water.ToSamples(/*loudness=*/0.06);
 }
 
 /// Adds the voices of people who sit together. Each of them talks for a while and then listens.
@@ -74,44 +77,44 @@ void AddConversation(LoopingSound& place, int people, double loudness) {
 
         double time = 3 * place.Random();
         while (time < place.Seconds()) {
-            const double lasts = 0.8 + 1.6 * place.Random();
-            place.AddSpeech(time, lasts, pitch * (0.94 + 0.12 * place.Random()), ownLoudness);
-            time += lasts + 0.3 + 2.5 * place.Random();
+            const double duration = 0.8 + 1.6 * place.Random();
+            place.AddSpeech(time, duration, pitch * (0.94 + 0.12 * place.Random()), ownLoudness);
+            time += duration + 0.3 + 2.5 * place.Random();
         }
     }
 }
 
 /// Returns the sound of a café: people who talk at the tables, cups and spoons.
 std::vector<float> CafeSound() {
-    LoopingSound tables(12);
-    AddConversation(tables, 8, 0.5);
+    LoopingSound tables(/*seconds=*/12);
+    AddConversation(tables, /*people=*/8, /*loudness=*/0.5);
 
     // Cups and spoons. Some of them sound twice.
     for (int i = 0; i < 9; ++i) {
         const double time = tables.Random() * tables.Seconds();
         const int note = 97 + static_cast<int>(7 * tables.Random());
-        tables.AddChime(time, note, 0.10 + 0.10 * tables.Random(), 0.07);
-        if (i % 2 == 0) tables.AddChime(time + 0.11, note + 2, 0.08, 0.05);
+        tables.AddChime(time, note, 0.10 + 0.10 * tables.Random(), /*decay=*/0.07);
+        if (i % 2 == 0) tables.AddChime(time + 0.11, note + 2, /*loudness=*/0.08, /*decay=*/0.05);
     }
-    tables.AddEcho(0.35);
-    return tables.ToSamples(0.05);
+    tables.AddEcho(/*loudness=*/0.35);
+    return tables.ToSamples(/*loudness=*/0.05);
 }
 
 /// Returns the sound of a market: many people at some distance, and chimes that hang at the stalls.
 std::vector<float> MarketSound() {
-    constexpr int Chimes[] = {86, 90, 93, 95, 98};
-    LoopingSound stalls(15);
-    AddConversation(stalls, 14, 0.4);
+    constexpr int Chimes[] = {86, 90, 93, 95, 98};  // notes
+    LoopingSound stalls(/*seconds=*/15);
+    AddConversation(stalls, /*people=*/14, /*loudness=*/0.4);
 
     // From time to time, a few of the chimes sound.
     for (double time = 1; time < stalls.Seconds() - 1; time += 2.2 + 2.6 * stalls.Random()) {
         double stroke = time;
         for (int i = 0; i < 4; ++i, stroke += 0.09 + 0.22 * stalls.Random())
-            stalls.AddChime(stroke, Chimes[static_cast<size_t>(5 * stalls.Random())],
-                            0.12 + 0.10 * stalls.Random(), 0.8);
+            stalls.AddChime(stroke, Chimes[static_cast<size_t>(std::size(Chimes) * stalls.Random())],
+                            0.12 + 0.10 * stalls.Random(), /*decay=*/0.8);
     }
-    stalls.AddEcho(0.6);
-    return stalls.ToSamples(0.05);
+    stalls.AddEcho(/*loudness=*/0.6);
+    return stalls.ToSamples(/*loudness=*/0.05);
 }
 
 }  // namespace

@@ -11,10 +11,10 @@ namespace {
 
 /// Returns the sound of the evening wind in the trees.
 std::vector<float> BreezeSound() {
-    LoopingSound wind(14);
-    wind.AddNoise(1, 120, 500);
-    wind.AddNoise(0.06, 900, 2600);
-    return wind.ToSamples(0.05);
+    LoopingSound wind(/*seconds=*/14);
+    wind.AddNoise(/*loudness=*/1, /*deepest=*/120, /*sharpest=*/500);
+    wind.AddNoise(/*loudness=*/0.06, /*deepest=*/900, /*sharpest=*/2600);
+    return wind.ToSamples(/*loudness=*/0.05);
 }
 
 }  // namespace
@@ -22,7 +22,8 @@ std::vector<float> BreezeSound() {
 void WriteRoomSounds(const std::string& folder) {
     WriteSound(folder + "/Breeze", BreezeSound(), LoopingSound::Rate);
     WriteSound(folder + "/Show", LightShowMusic(), LoopingSound::Rate);
-    // The wind has its full volume everywhere on the town square.
+    // The list of background sounds and their places. The music isn't in it, because it only plays during
+    // light shows. The wind has its full volume everywhere on the town square.
     engine::files::Write(folder + "/sounds.json",
                          R"([{"file": "Breeze.wav", "place": [0, 12, 0], "near": 60, "volume": 0.3}])"
                          "\n");

@@ -11,8 +11,8 @@ constexpr double TwoPi = 6.283185307179586;
 
 /// A tone that glides from one pitch to another, together with a fainter tone one octave higher.
 struct Tone {
-    double from, to;       // hertz
-    double begins, lasts;  // seconds
+    double from, to;         // hertz
+    double start, duration;  // seconds
     double loudness;
     /// Share of the tone's length, from 0 to 1, during which the tone gets louder. During the rest, it fades
     /// out.

@@ -13,23 +13,24 @@ namespace content {
 namespace {
 
 /// Thickness of all marks, in metres.
-constexpr float Thick = 0.02f;
+constexpr float Thickness = 0.02f;
 
-/// Returns a flat ring that lies on the ground. `high`: height of its upper side.
-Surface Ring(float inner, float outer, float high = Thick) {
-    return Lathe({{inner, 0}, {outer, 0}, {outer, high}, {inner, high}, {inner, 0}}, 48);
+/// Returns a flat ring that lies on the ground. `height`: height of its upper side.
+Surface Ring(float inner, float outer, float height = Thickness) {
+    return Lathe({{inner, 0}, {outer, 0}, {outer, height}, {inner, height}, {inner, 0}}, /*sides=*/48);
 }
 
 /// Returns a bar between two points in the x-y plane. It is visible from both sides.
-Surface Stroke(Vector2 from, Vector2 to, float wide) {
-    const Vector2 along = to - from, side = Vector2{-along.y, along.x} * (wide / 2 / along.Length());
-    return Extrude({from - side, from + side, to + side, to - side}, -Thick / 2, Thick / 2);
+Surface Stroke(Vector2 from, Vector2 to, float width) {
+    const Vector2 along = to - from, side = Vector2{-along.y, along.x} * (width / 2 / along.Length());
+    return Extrude({from - side, from + side, to + side, to - side}, -Thickness / 2, Thickness / 2);
 }
 
 /// Returns an arrow that points down, for targets in the same scene.
 Surface MoveIcon() {
-    Surface icon = Extrude({{-0.03f, 0}, {-0.03f, 0.14f}, {0.03f, 0.14f}, {0.03f, 0}}, -Thick / 2, Thick / 2);
-    return icon.Append(Extrude({{0, -0.12f}, {-0.09f, 0}, {0.09f, 0}}, -Thick / 2, Thick / 2));
+    Surface icon =
+        Extrude({{-0.03f, 0}, {-0.03f, 0.14f}, {0.03f, 0.14f}, {0.03f, 0}}, -Thickness / 2, Thickness / 2);
+    return icon.Append(Extrude({{0, -0.12f}, {-0.09f, 0}, {0.09f, 0}}, -Thickness / 2, Thickness / 2));
 }
 
 /// Returns an arrow that leads through a door, for targets in another scene.
@@ -41,7 +42,8 @@ Surface SwitchIcon() {
 
     // The arrow.
     icon.Append(Stroke({-0.14f, 0.01f}, {0, 0.01f}, 0.035f));
-    return icon.Append(Extrude({{0.06f, 0.01f}, {-0.01f, -0.05f}, {-0.01f, 0.07f}}, -Thick / 2, Thick / 2));
+    return icon.Append(
+        Extrude({{0.06f, 0.01f}, {-0.01f, -0.05f}, {-0.01f, 0.07f}}, -Thickness / 2, Thickness / 2));
 }
 
 /// Returns a padlock.
@@ -52,19 +54,19 @@ Surface LockedIcon() {
     // The shackle: two straight ends, and a half circle above them.
     std::vector<Vector3> shackle{{-0.055f, 0.02f, 0}};
     for (int i = 0; i <= 12; ++i) {
-        const float turn = 3.1415927f * static_cast<float>(i) / 12;
-        shackle.push_back({-std::cos(turn) * 0.055f, 0.07f + std::sin(turn) * 0.055f, 0});
+        const float angle = 3.1415927f * static_cast<float>(i) / 12;  // from 0 to half a circle
+        shackle.push_back({-std::cos(angle) * 0.055f, 0.07f + std::sin(angle) * 0.055f, 0});
     }
     shackle.push_back({0.055f, 0.02f, 0});
-    return icon.Append(Rod(shackle, 0.012f));
+    return icon.Append(Rod(shackle, /*radius=*/0.012f));
 }
 
 /// Returns a ring with a cross, for places to which users can't teleport.
 Surface InvalidRing() {
     Surface ring = Ring(0.24f, 0.28f);
-    for (const float turn : {45.0f, 135.0f}) {
-        Surface bar = Slab({-0.24f, 0, -0.018f}, {0.24f, Thick, 0.018f});
-        bar.Transform(Matrix::Compose({}, Quaternion::Euler({0, turn, 0}), Vector3::One()));
+    for (const float angle : {45.0f, 135.0f}) {
+        Surface bar = Slab({-0.24f, 0, -0.018f}, {0.24f, Thickness, 0.018f});
+        bar.Transform(Matrix::Compose({}, Quaternion::Euler({0, angle, 0}), Vector3::One()));
         ring.Append(bar);
     }
     return ring;
@@ -73,8 +75,8 @@ Surface InvalidRing() {
 /// Returns the colour of the mask at (u, v). During a teleport, the view darkens first where the mask is
 /// bright. In the middle, the mask is black and the view stays clear.
 Colour Mask(float u, float v) {
-    const float away = std::hypot(u - 0.5f, v - 0.5f) / 0.7071f;  // 1 in the corners
-    const float brightness = engine::EaseInOut(engine::Clamp01((away - 0.3f) / 0.7f));
+    const float distance = std::hypot(u - 0.5f, v - 0.5f) / 0.7071f;  // 1 in the corners
+    const float brightness = engine::EaseInOut(engine::Clamp01((distance - 0.3f) / 0.7f));
     return {brightness, brightness, brightness, 1};
 }
 

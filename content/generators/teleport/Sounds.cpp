@@ -34,8 +34,9 @@ void AddNoise(std::vector<float>& samples, double loudness) {
         random = random * 1664525 + 1013904223;
         muffled += 0.12 * (static_cast<double>(random) / 2147483648.0 - 1 - muffled);
 
-        const double part = static_cast<double>(i) / static_cast<double>(samples.size());
-        samples[i] += static_cast<float>(loudness * 3 * muffled * std::sin(part * TwoPi / 2));
+        // How much of the sound is over, from 0 to 1.
+        const double progress = static_cast<double>(i) / static_cast<double>(samples.size());
+        samples[i] += static_cast<float>(loudness * 3 * muffled * std::sin(progress * TwoPi / 2));
     }
 }
 

@@ -39,7 +39,8 @@ Prop Chair();
 constexpr float QuayRadius = 21;
 /// Returns the parterre (the area with chairs in front of the stage), the stands, and the ground around them.
 Prop Grounds(const SeatingPlan& plan);
-/// Returns strings of lamps over the parterre, and lanterns on posts around it.
+/// Returns the lamps above the audience: lanterns on posts around the parterre, strings of lamps from there
+/// to the stage, and masts on the high stands.
 Prop Lanterns(const SeatingPlan& plan);
 /// Returns the lake with floating lanterns, and the hills and villages around it.
 Prop Shore();

@@ -13,7 +13,7 @@ namespace content {
 /// in the parterre and on the near stands, RenderQuads those on the ring stands, and RenderParticles those on
 /// the high stands.
 struct SeatingPlan {
-    /// A row of steps around the stage: the radius of its middle and the height of its floor, in metres.
+    /// A row of people around the stage: its radius and the height of its floor, in metres.
     struct Row {
         float radius, floor;
     };
@@ -36,8 +36,11 @@ struct SeatingPlan {
     /// Indices in `chairs` of the seats for users, in the order in which users get them. Users who arrive
     /// together sit close to each other.
     std::vector<size_t> userChairs;
+    /// Rows of the near stands and of the ring stands, from the stage outwards.
     std::vector<Row> nearRows, ringRows;
+    /// The seats of the ring stands.
     stSeats ring;
+    /// The high stands, from the stage outwards.
     std::vector<Tier> tiers;
     std::vector<Block> blocks;
 
@@ -55,9 +58,10 @@ struct SeatingPlan {
     static float GroundAt(float radius, float side);
     /// Direction from the stage to the middle of the audience, in degrees from the x axis towards the z axis.
     static constexpr float AudienceDirection = 270;
-    /// Angles in degrees. `StandsHalf`: from the middle of the audience to each end of the stands. `Sector`:
-    /// a sector of the stands, with the aisle at its end. `Aisle`: the aisle alone.
-    static constexpr float StandsHalf = 120, Sector = 15, Aisle = 1.8f;
+    /// Angles in degrees. `StandsHalfAngle`: from the middle of the audience to each end of the near stands
+    /// and the ring stands. `Sector`: a sector of the stands, with the aisle at its end. `Aisle`: the aisle
+    /// alone.
+    static constexpr float StandsHalfAngle = 120, Sector = 15, Aisle = 1.8f;
     /// Depth of a row in the near stands and in the ring stands, in metres.
     static constexpr float NearDepth = 0.85f, RingDepth = 0.8f;
     static constexpr int Tiers = 3, BlocksInTier = 16;

@@ -6,6 +6,9 @@
 
 namespace content {
 
+/// Number of different spectators. SeatsPool uses each of them many times.
+constexpr int SpectatorCount = 20;
+
 /// Writes the figures of spectators, which sit in the theatre by the thousand:
 /// "mobile/Crowd/Spectator_1.prefab" and so on. They look like the people on the town square.
 ///

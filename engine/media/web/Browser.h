@@ -21,12 +21,14 @@ struct PageSize {
 /// of PageSize.
 struct PagePointer {
     enum class Kind { Move, Down, Up, Wheel };
+    /// Value of `button` while none is pressed.
+    static constexpr int NoButton = -1;
 
     Kind kind = Kind::Move;
     /// Whether the pointer acts as a finger, which scrolls by dragging.
     bool touches = false;
-    /// 0 left, 1 right, 2 middle; -1 if no button is pressed.
-    int button = -1;
+    /// 0 left, 1 right, 2 middle.
+    int button = NoButton;
     int clicks = 0;
     Vector2 place;
     /// Steps of the mouse wheel; y is positive if it turns away from the user.

@@ -24,8 +24,10 @@ namespace {
 /// Capacity of a pipe in bytes. Large enough for a picture of a page, so that the browser doesn't block while
 /// it sends one.
 constexpr int PipeSize = 1 << 20;
+/// Number of bytes to read at once.
 constexpr size_t ReadSize = 256u << 10;
 
+/// Throws an exception. `what`: the action or program that has failed. `error`: a value of `errno`.
 [[noreturn]] void Fail(const char* what, int error) {
     throw std::runtime_error(Format("{0}: {1}", what, std::generic_category().message(error)));
 }
@@ -75,7 +77,7 @@ int StartProcess(const std::vector<std::string>& command, int input, int output)
     // In the browser's process, close everything else that it inherits from the client: files, connections
     // and ports.
     posix_spawn_file_actions_addclosefrom_np(&files, BrowserOutput + 1);
-    // Discard the browser's output, since it may contain addresses with secrets.
+    // Discard what the browser prints, since it may contain addresses with secrets.
     for (const int terminal : {STDOUT_FILENO, STDERR_FILENO})
         posix_spawn_file_actions_addopen(&files, terminal, "/dev/null", O_WRONLY, 0);
 
@@ -101,49 +103,53 @@ int StartProcess(const std::vector<std::string>& command, int input, int output)
 // --- MessageCutter
 
 char* MessageCutter::PrepareBuffer(size_t bytes) {
-    if (m_bytes.size() < m_filled + bytes) m_bytes.resize(m_filled + bytes);
-    return m_bytes.data() + m_filled;
+    if (m_buffer.size() < m_filledBytes + bytes) m_buffer.resize(m_filledBytes + bytes);
+    return m_buffer.data() + m_filledBytes;
 }
 
 void MessageCutter::Add(size_t bytes, const std::function<void(std::string_view)>& take) {
     // Bytes from earlier calls contain no zero, so search only the new ones.
-    size_t searchBegin = m_filled;
-    m_filled += bytes;
+    size_t searchBegin = m_filledBytes;
+    m_filledBytes += bytes;
 
     size_t messageBegin = 0;
-    while (const void* zero = std::memchr(m_bytes.data() + searchBegin, 0, m_filled - searchBegin)) {
-        const auto messageEnd = static_cast<size_t>(static_cast<const char*>(zero) - m_bytes.data());
-        const std::string_view message(m_bytes.data() + messageBegin, messageEnd - messageBegin);
+    while (const void* zero = std::memchr(m_buffer.data() + searchBegin, 0, m_filledBytes - searchBegin)) {
+        const auto messageEnd = static_cast<size_t>(static_cast<const char*>(zero) - m_buffer.data());
+        const std::string_view message(m_buffer.data() + messageBegin, messageEnd - messageBegin);
         // Whether this is only the rest of a message whose beginning has been dropped.
-        const bool isRest = std::exchange(m_dropsMessage, false);
+        const bool isRest = std::exchange(m_isDroppingMessage, false);
         if (!isRest && message.size() <= m_longest) take(message);
         messageBegin = messageEnd + 1;
         searchBegin = messageBegin;
     }
 
     // Move the incomplete message to the beginning of the buffer.
-    m_filled -= messageBegin;
-    if (messageBegin > 0) std::memmove(m_bytes.data(), m_bytes.data() + messageBegin, m_filled);
+    m_filledBytes -= messageBegin;
+    if (messageBegin > 0) std::memmove(m_buffer.data(), m_buffer.data() + messageBegin, m_filledBytes);
 
-    const bool isTooLong = m_dropsMessage || m_filled > m_longest;
+    // If that message is too long, drop what has arrived of it. The next calls do the same with the rest.
+    const bool isTooLong = m_isDroppingMessage || m_filledBytes > m_longest;
     if (!isTooLong) return;
-    // Drop what has arrived of this message. The first time, also free the buffer, which has grown large.
-    if (!m_dropsMessage) m_bytes = {};
-    m_dropsMessage = true;
-    m_filled = 0;
+    // When dropping begins, free the buffer, which has grown large.
+    if (!m_isDroppingMessage) m_buffer = {};
+    m_isDroppingMessage = true;
+    m_filledBytes = 0;
 }
 
 // --- BrowserPipe
 
 BrowserPipe::BrowserPipe(const std::vector<std::string>& command, MessageCallback callback)
-    : m_callback(std::move(callback)) {
+    : m_onMessage(std::move(callback)) {
     Pipe toBrowser, fromBrowser;
     m_process = StartProcess(command, toBrowser.ends[Pipe::ReadEnd], fromBrowser.ends[Pipe::WriteEnd]);
+    // Keep the client's ends. The destructors of the two pipes close the other ends, of which the browser has
+    // copies.
     m_output = toBrowser.Release(Pipe::WriteEnd);
     m_input = fromBrowser.Release(Pipe::ReadEnd);
+    // One thread serves both ends in turn, so neither may block it.
     for (const int end : {m_output, m_input}) fcntl(end, F_SETFL, O_NONBLOCK);
 
-    m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    m_wakeEvent = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     m_thread = std::thread([this] { Run(); });
 }
 
@@ -151,7 +157,7 @@ BrowserPipe::~BrowserPipe() {
     m_closing = true;
     Wake();
     m_thread.join();
-    close(m_wake);
+    close(m_wakeEvent);
 
     // Kill the browser. It would exit by itself, but might write to its folder until then. The negative ID
     // stands for its whole process group.
@@ -165,18 +171,20 @@ void BrowserPipe::Send(std::string_view message) {
         // Discard messages if the browser has stopped reading them.
         constexpr size_t MostWaitingBytes = 16u << 20;
         if (m_ended || m_waiting.size() > MostWaitingBytes) return;
+        // Each message ends with a zero byte.
         m_waiting.append(message);
         m_waiting.push_back('\0');
     }
     Wake();
 }
 
-/// Ends the background thread's wait in Read().
+/// Ends the background thread's wait in WaitAndRead().
 void BrowserPipe::Wake() {
     const uint64_t one = 1;
-    [[maybe_unused]] const auto written = write(m_wake, &one, sizeof one);
+    [[maybe_unused]] const auto written = write(m_wakeEvent, &one, sizeof one);
 }
 
+/// The background thread: reads and writes until the browser exits or the destructor runs.
 void BrowserPipe::Run() {
     // Block SIGPIPE. If the browser has exited, write() then returns an error instead of ending the client.
     sigset_t signals;
@@ -186,11 +194,12 @@ void BrowserPipe::Run() {
 
     const bool hasThrown = !CatchAndLog("Browser", [this] {
         while (!m_closing) {
-            const bool isOpen = Read();
+            const bool isOpen = WaitAndRead();
             if (!isOpen) return;
             Write();
         }
     });
+    // When the destructor runs, the end is expected.
     if (!m_closing)
         LogWarning(hasThrown ? "The connection to the browser has failed"
                              : "The browser has exited unexpectedly");
@@ -199,20 +208,23 @@ void BrowserPipe::Run() {
     close(m_output);
 }
 
-/// Blocks until there is something to read or write, and then reads. Returns false if the pipe is closed.
-bool BrowserPipe::Read() {
-    pollfd files[] = {{m_wake, POLLIN, 0}, {m_input, POLLIN, 0}, {m_output, POLLOUT, 0}};
+/// Blocks until the browser has sent something or can receive more, or until Wake() is called. Then reads
+/// what has arrived, and calls `m_onMessage` for each complete message. Returns false if the browser has
+/// closed the pipe.
+bool BrowserPipe::WaitAndRead() {
+    pollfd files[] = {{m_wakeEvent, POLLIN, 0}, {m_input, POLLIN, 0}, {m_output, POLLOUT, 0}};
     const pollfd &wake = files[0], &input = files[1];
-    // Leave out the last one if there is nothing to write, or poll() would return at once.
+    // Without anything to write, leave out `m_output`: it is ready for writing, so poll() would return at
+    // once.
     const bool hasMoreToWrite = m_written < m_writing.size();
     const nfds_t count = hasMoreToWrite ? 3 : 2;
     constexpr int NoTimeout = -1;
     if (poll(files, count, NoTimeout) < 0) return errno == EINTR;
 
     if (wake.revents) {
-        // Reading resets `m_wake`, so that the next poll() blocks again.
+        // Reading resets `m_wakeEvent`, so that the next poll() blocks again.
         uint64_t wakeCount;
-        [[maybe_unused]] const auto size = read(m_wake, &wakeCount, sizeof wakeCount);
+        [[maybe_unused]] const auto size = read(m_wakeEvent, &wakeCount, sizeof wakeCount);
     }
 
     if (!input.revents) return true;
@@ -220,7 +232,7 @@ bool BrowserPipe::Read() {
     if (bytes < 0) return errno == EAGAIN || errno == EINTR;
     const bool isClosed = bytes == 0;
     if (isClosed) return false;
-    m_cutter.Add(static_cast<size_t>(bytes), m_callback);
+    m_cutter.Add(static_cast<size_t>(bytes), m_onMessage);
     return true;
 }
 
@@ -237,6 +249,7 @@ void BrowserPipe::Write() {
     if (m_writing.empty()) return;
 
     const ssize_t bytes = write(m_output, m_writing.data() + m_written, m_writing.size() - m_written);
+    // If writing fails because the browser has exited, WaitAndRead() finds that out.
     if (bytes > 0) m_written += static_cast<size_t>(bytes);
 }
 

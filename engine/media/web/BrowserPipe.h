@@ -25,10 +25,10 @@ public:
 
 private:
     size_t m_longest;
-    std::vector<char> m_bytes;
-    size_t m_filled = 0;
+    std::vector<char> m_buffer;
+    size_t m_filledBytes = 0;
     /// Whether the next bytes belong to a message that is too long.
-    bool m_dropsMessage = false;
+    bool m_isDroppingMessage = false;
 };
 
 /// A browser process and the pipe to it. The browser exits when the pipe closes, so it never outlives the
@@ -45,22 +45,23 @@ public:
     BrowserPipe(const std::vector<std::string>& command, MessageCallback callback);
     ~BrowserPipe();
 
-    /// Sends a message to the browser. Can be called from any thread.
+    /// Queues a message, which a background thread writes to the browser. Can be called from any thread.
     void Send(std::string_view message);
     /// Returns true once the browser has exited, or the callback has thrown an exception.
     bool Ended() const { return m_ended; }
 
 private:
     void Run();
-    bool Read();
+    bool WaitAndRead();
     void Write();
     void Wake();
 
-    MessageCallback m_callback;
+    MessageCallback m_onMessage;
     MessageCutter m_cutter;
     int m_process = 0;
-    /// File descriptors: the client's ends of the two pipes, and an event that ends the wait in Read().
-    int m_input = -1, m_output = -1, m_wake = -1;
+    /// File descriptors: the client's ends of the two pipes, and an event that ends the wait in
+    /// WaitAndRead().
+    int m_input = -1, m_output = -1, m_wakeEvent = -1;
     std::mutex m_mutex;
     /// `m_waiting`: messages to write next. `m_writing`: messages that are being written. They are swapped,
     /// so that both keep their memory.

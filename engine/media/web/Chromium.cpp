@@ -23,6 +23,12 @@ JsonData Fields(std::initializer_list<std::pair<std::string_view, JsonData>> mem
     return object;
 }
 
+JsonData List(std::initializer_list<JsonData> elements) {
+    JsonData list = JsonData::Array();
+    for (const JsonData& element : elements) list.Add(element);
+    return list;
+}
+
 namespace {
 
 /// Returns a command that starts the browser with `command` and makes it trust an additional certificate
@@ -32,14 +38,15 @@ std::vector<std::string> WithAuthority(const std::string& authority,
                                        const std::vector<std::string>& command) {
     if (!programs::Exists("certutil")) throw std::runtime_error("certutil is missing; install libnss3-tools");
     const std::string home = folders::Cache() + "/browser-home";
+    // Remove the authority that an earlier run has added.
     files::Remove(home);
     files::CreateFolder(home + "/.pki/nssdb");
     constexpr const char* Script =
         R"(certutil -A -d "sql:$HOME/.pki/nssdb" -n extra -t C,, -i "$0"; exec "$@")";
     // The script gets the authority's file as $0 and the browser's command as $@.
-    std::vector<std::string> extended = {"env", "HOME=" + home, "sh", "-c", Script, authority};
-    extended.insert(extended.end(), command.begin(), command.end());
-    return extended;
+    std::vector<std::string> scriptCommand = {"env", "HOME=" + home, "sh", "-c", Script, authority};
+    scriptCommand.insert(scriptCommand.end(), command.begin(), command.end());
+    return scriptCommand;
 }
 
 /// Returns whether the message has to be parsed, because it is an answer to Chromium::Call() or an event with
@@ -63,6 +70,7 @@ Chromium::~Chromium() { End(); }
 
 // --- The process
 
+/// Returns the command that starts the browser: the program, then its arguments.
 std::vector<std::string> Chromium::CommandLine() const {
     std::vector<std::string> command = {m_program, "--remote-debugging-pipe", "--disable-breakpad",
                                         "--user-data-dir=" + folders::Cache() + "/browser"};
@@ -94,9 +102,11 @@ bool Chromium::Start() {
 
 void Chromium::End() {
     m_ended = true;
+    // This ends the browser process.
     m_pipe = nullptr;
+    // Drop the callbacks of Call(), RunLater() and WhenStoreReady().
     m_calls.clear();
-    m_later.clear();
+    m_delayedActions.clear();
     for (Store& store : m_stores) store = {};
 }
 
@@ -104,11 +114,11 @@ void Chromium::End() {
 void Chromium::OnExited() {
     m_pipe = nullptr;
     m_calls.clear();
-    m_opening = 0;
-    m_unclaimed.clear();
+    m_unansweredOpenings = 0;
+    m_unclaimedWindows.clear();
     // Keep the stores' cookies, which a restarted process gets again.
     for (Store& store : m_stores) {
-        store.context.clear();
+        store.contextId.clear();
         store.unansweredCalls = 0;
         store.waiting.clear();
     }
@@ -136,7 +146,7 @@ void Chromium::Call(const std::string& session, std::string_view method, JsonDat
     if (!parameters.IsNone()) message["params"] = std::move(parameters);
     if (!session.empty()) message["sessionId"] = session;
     if (answer) {
-        // An owner that was never passed must be told from one that is destroyed before the answer comes.
+        // Now, `owner` is expired only if none was passed. Later, it may also be because it was destroyed.
         const bool hasOwner = !owner.expired();
         m_calls[m_lastCall] = {.owner = std::move(owner), .hasOwner = hasOwner, .answer = std::move(answer)};
     }
@@ -148,14 +158,16 @@ void Chromium::Send(std::string_view message) {
 }
 
 void Chromium::RunLater(std::weak_ptr<void> owner, std::function<void()> action) {
-    m_later.push_back([owner = std::move(owner), action = std::move(action)] {
+    m_delayedActions.push_back([owner = std::move(owner), action = std::move(action)] {
         if (!owner.expired()) action();
     });
 }
 
 // --- Stores and their cookies
 
-void Chromium::CallForStore(Store& store, std::string_view method, JsonData parameters, Answer answer) {
+/// Does the same as Call() for the browser itself. Until the browser has answered, the store isn't ready, so
+/// pages that use it wait before they load anything; see WhenStoreReady().
+void Chromium::CallWhilePagesWait(Store& store, std::string_view method, JsonData parameters, Answer answer) {
     ++store.unansweredCalls;
     auto onAnswer = [&store, answer = std::move(answer)](const JsonData* result) {
         // Catch exceptions here, because the waiting pages must continue in any case.
@@ -163,47 +175,48 @@ void Chromium::CallForStore(Store& store, std::string_view method, JsonData para
 
         --store.unansweredCalls;
         if (store.unansweredCalls > 0) return;
+        // The store is ready, so continue with what WhenStoreReady() has delayed.
         for (const auto& action : std::exchange(store.waiting, {})) action();
     };
-    Call({}, method, std::move(parameters), {}, std::move(onAnswer));
+    Call(/*session=*/{}, method, std::move(parameters), /*owner=*/{}, std::move(onAnswer));
 }
 
-/// Creates the store in the browser, and sends all its cookies there.
-void Chromium::MakeContext(Store& store) {
+/// Creates the store in the browser, which calls it a context, and sends all its cookies there.
+void Chromium::CreateInBrowser(Store& store) {
     const auto onCreated = [this, &store](const JsonData* result) {
         if (!result) return;
-        store.context = result->At("browserContextId").AsText();
+        store.contextId = result->At("browserContextId").AsText();
+        // Don't let pages write files to the user's computer.
         Call({}, "Browser.setDownloadBehavior",
-             Fields({{"behavior", "deny"}, {"browserContextId", store.context}}));
+             Fields({{"behavior", "deny"}, {"browserContextId", store.contextId}}));
         for (const JsonData& cookie : store.cookies) SendCookie(store, cookie);
     };
-    CallForStore(store, "Target.createBrowserContext", Fields({{"disposeOnDetach", true}}), onCreated);
+    CallWhilePagesWait(store, "Target.createBrowserContext", Fields({{"disposeOnDetach", true}}), onCreated);
 }
 
 void Chromium::SendCookie(Store& store, const JsonData& cookie) {
-    JsonData list = JsonData::Array();
-    list.Add(cookie);
-    CallForStore(store, "Storage.setCookies",
-                 Fields({{"browserContextId", store.context}, {"cookies", list}}));
+    CallWhilePagesWait(store, "Storage.setCookies",
+                       Fields({{"browserContextId", store.contextId}, {"cookies", List({cookie})}}));
 }
 
 void Chromium::WhenStoreReady(WebStore which, std::weak_ptr<void> owner,
-                              std::function<void(const std::string& context)> action) {
+                              std::function<void(const std::string& contextId)> action) {
     Store& store = Get(which);
     // Create the store if the browser doesn't have it and isn't creating it already.
-    const bool isMissing = store.context.empty() && store.unansweredCalls == 0;
-    if (isMissing) MakeContext(store);
+    const bool isMissing = store.contextId.empty() && store.unansweredCalls == 0;
+    if (isMissing) CreateInBrowser(store);
 
     const bool isReady = store.unansweredCalls == 0;
     if (isReady) {
-        action(store.context);
+        action(store.contextId);
         return;
     }
     store.waiting.push_back([&store, owner = std::move(owner), action = std::move(action)] {
-        if (!owner.expired()) action(store.context);
+        if (!owner.expired()) action(store.contextId);
     });
 }
 
+/// Sets a cookie for all pages of a store. `cookie`: text as in a Set-Cookie header.
 void Chromium::SetCookie(WebStore which, const std::string& address, const std::string& cookie) {
     const std::optional<JsonData> parsed = ParseCookie(address, cookie);
     if (!parsed) {
@@ -214,17 +227,18 @@ void Chromium::SetCookie(WebStore which, const std::string& address, const std::
     Store& store = Get(which);
     std::erase_if(store.cookies, [&](const JsonData& other) { return IsSameCookie(other, *parsed); });
     store.cookies.push_back(*parsed);
-    // If the store isn't in the browser yet, MakeContext() sends the cookie.
-    if (!store.context.empty()) SendCookie(store, *parsed);
+    // If the store isn't in the browser yet, CreateInBrowser() sends the cookie.
+    if (!store.contextId.empty()) SendCookie(store, *parsed);
 }
 
 void Chromium::ClearCookies(WebStore which) {
     Store& store = Get(which);
     store.cookies.clear();
-    if (!store.context.empty())
-        CallForStore(store, "Storage.clearCookies", Fields({{"browserContextId", store.context}}));
+    if (!store.contextId.empty())
+        CallWhilePagesWait(store, "Storage.clearCookies", Fields({{"browserContextId", store.contextId}}));
 }
 
+/// Calls `take` with the cookies that a request to `address` would send; with none if no browser is running.
 void Chromium::GetCookies(WebStore which, const std::string& address,
                           std::function<void(std::vector<WebCookie>)> take) {
     if (!Running()) {
@@ -235,8 +249,9 @@ void Chromium::GetCookies(WebStore which, const std::string& address,
     const auto onCookies = [address, take](const JsonData* result) {
         CallHook(take, result ? CookiesFor(address, result->At("cookies")) : std::vector<WebCookie>());
     };
-    WhenStoreReady(which, weak_from_this(), [this, onCookies](const std::string& context) {
-        Call({}, "Storage.getCookies", Fields({{"browserContextId", context}}), {}, onCookies);
+    WhenStoreReady(which, weak_from_this(), [this, onCookies](const std::string& contextId) {
+        Call(/*session=*/{}, "Storage.getCookies", Fields({{"browserContextId", contextId}}), /*owner=*/{},
+             onCookies);
     });
 }
 
@@ -249,6 +264,7 @@ std::unique_ptr<BrowserPage> Chromium::Open(WebPage& page, const PageSize& size)
 void Chromium::RegisterWindow(const std::string& session, ChromiumPage& page,
                               std::shared_ptr<Screencast> screencast) {
     m_pagesBySession[session] = &page;
+    // BrowserPipe's thread also uses `m_screencasts`.
     std::lock_guard lock(m_mutex);
     m_screencasts[session] = std::move(screencast);
 }
@@ -261,21 +277,21 @@ void Chromium::UnregisterWindow(const std::string& session) {
 
 void Chromium::OpenWindow(JsonData parameters,
                           std::function<void(const std::string& target, const std::string& session)> take) {
-    ++m_opening;
+    ++m_unansweredOpenings;
     const auto onCreated = [this, take](const JsonData* result) {
-        // OnAttached() has already stored the new window's session.
+        // OnAttached() has already stored the new window's session in `m_unclaimedWindows`.
         const std::string target = result ? result->At("targetId").AsText() : "";
-        const auto claimed = m_unclaimed.extract(target);
+        const auto newWindow = m_unclaimedWindows.extract(target);
 
-        // Once all calls are answered, the windows that are left belong to none of them: they were opened by
-        // Ctrl+clicks on links. Close them, since scripts can trigger such clicks as often as they like.
-        --m_opening;
-        if (m_opening == 0) {
-            for (const auto& [other, session] : std::exchange(m_unclaimed, {})) CloseWindow(other);
+        // Once all calls of OpenWindow() are answered, close the windows that are left. They were opened by
+        // Ctrl+clicks on links, which scripts can trigger as often as they like.
+        --m_unansweredOpenings;
+        if (m_unansweredOpenings == 0) {
+            for (const auto& [other, session] : std::exchange(m_unclaimedWindows, {})) CloseWindow(other);
         }
-        take(target, claimed ? claimed.mapped() : "");
+        take(target, newWindow ? newWindow.mapped() : "");
     };
-    Call({}, "Target.createTarget", std::move(parameters), {}, onCreated);
+    Call(/*session=*/{}, "Target.createTarget", std::move(parameters), /*owner=*/{}, onCreated);
 }
 
 void Chromium::CloseWindow(const std::string& target) {
@@ -292,6 +308,8 @@ void Chromium::RefuseWindow(const std::string& target, const std::string& sessio
 
 // --- Messages from the browser
 
+/// Called on BrowserPipe's thread for each message. Decodes pictures of pages at once, and keeps answers and
+/// events that have a handler for Update().
 void Chromium::Receive(std::string_view message) {
     if (const auto picture = PictureMessage::Read(message)) {
         AddPicture(*picture);
@@ -305,6 +323,7 @@ void Chromium::Receive(std::string_view message) {
     });
 }
 
+/// Passes a picture on to the Screencast of its window. Runs on BrowserPipe's thread.
 void Chromium::AddPicture(const PictureMessage& picture) {
     std::shared_ptr<Screencast> screencast;
     {
@@ -316,13 +335,14 @@ void Chromium::AddPicture(const PictureMessage& picture) {
     if (screencast) screencast->Add(picture);
 }
 
+/// Handles everything that has arrived from the browser since the last frame.
 void Chromium::Update() {
     // Keep the browser alive during this function, since destroying a page may release it.
     const auto self = shared_from_this();
-    for (const auto& action : std::exchange(m_later, {})) CatchAndLog("Web page", action);
+    for (const auto& action : std::exchange(m_delayedActions, {})) CatchAndLog("Web page", action);
     if (!m_pipe) return;
 
-    // Ask this before taking the messages, so that the last ones are handled before OnExited() is called.
+    // Check this before taking the messages, so that the last ones are handled before OnExited() is called.
     const bool hasExited = m_pipe->Ended();
     {
         std::lock_guard lock(m_mutex);
@@ -336,6 +356,7 @@ void Chromium::Update() {
     if (hasExited && m_pipe) OnExited();
 }
 
+/// Passes an answer on to its caller, and an event on to the page whose window it's from.
 void Chromium::HandleMessage(const JsonData& message) {
     // Only answers have an ID. All other messages are events.
     if (const JsonData* id = message.GetValue("id")) {
@@ -364,8 +385,10 @@ void Chromium::HandleMessage(const JsonData& message) {
         page->OnEvent(session, method, parameters);
 }
 
+/// Passes the answer to the Call() with this ID on to its caller. `result` is null if the call has failed.
 void Chromium::HandleAnswer(int id, const JsonData* result) {
     const auto call = m_calls.extract(id);
+    // Calls without a callback aren't in `m_calls`.
     if (!call) return;
     const Pending& pending = call.mapped();
     const bool isOwnerDestroyed = pending.hasOwner && pending.owner.expired();
@@ -392,12 +415,12 @@ void Chromium::OnAttached(const JsonData& parameters) {
             if (isDecided) return;
         }
         RefuseWindow(id, session);
-    } else if (m_opening > 0) {
+    } else if (m_unansweredOpenings > 0) {
         // This may be the window of a call of OpenWindow(), which finds that out when the call is answered.
-        m_unclaimed[id] = session;
+        m_unclaimedWindows[id] = session;
     } else {
         // The window was opened by a Ctrl+click on a link. Close it, since scripts can trigger such clicks as
-        // often as they like.
+        // often as they like. No page is suspended with it, so RefuseWindow() isn't needed.
         CloseWindow(id);
     }
 }

@@ -28,7 +28,8 @@ public:
     void GetCookies(WebStore store, const std::string& address,
                     std::function<void(std::vector<WebCookie>)> take) override;
     void Update() override;
-    /// Ends the browser for good. Pages can't load anything afterwards.
+    /// Ends the browser for good. Pages can't load anything afterwards. Callbacks that are still waiting are
+    /// never called.
     void End();
 
     // --- Used by ChromiumPage
@@ -51,9 +52,10 @@ public:
     /// Calls `action` in the next Update(), unless `owner` has been destroyed by then.
     void RunLater(std::weak_ptr<void> owner, std::function<void()> action);
     /// Calls `action` when the browser has created this cookie store and received all its cookies; at once if
-    /// that has already happened. `context` is the store's ID in the browser.
+    /// that has already happened. Doesn't call it if `owner` is destroyed before that. `contextId`: the
+    /// store's ID in the browser; empty if the browser couldn't create the store.
     void WhenStoreReady(WebStore store, std::weak_ptr<void> owner,
-                        std::function<void(const std::string& context)> action);
+                        std::function<void(const std::string& contextId)> action);
 
     /// Adds a page, so that it is notified if the browser process exits. Every page calls this in its
     /// constructor.
@@ -77,7 +79,7 @@ public:
 private:
     struct Store {
         /// The store's ID in the browser; empty until the browser has created it.
-        std::string context;
+        std::string contextId;
         /// Number of calls that the browser has to answer before pages with this store may load.
         int unansweredCalls = 0;
         /// What WhenStoreReady() has to call when `unansweredCalls` is 0 again.
@@ -95,17 +97,13 @@ private:
 
     std::vector<std::string> CommandLine() const;
     Store& Get(WebStore store) { return m_stores[static_cast<size_t>(store)]; }
-    void MakeContext(Store& store);
+    void CreateInBrowser(Store& store);
     void SendCookie(Store& store, const JsonData& cookie);
-    /// Does the same as Call(), and delays the actions of WhenStoreReady() until the browser has answered.
-    void CallForStore(Store& store, std::string_view method, JsonData parameters, Answer answer = {});
+    void CallWhilePagesWait(Store& store, std::string_view method, JsonData parameters, Answer answer = {});
 
-    /// Called on BrowserPipe's thread. If the message contains a picture of a page, decodes it at once.
-    /// Otherwise keeps the message for Update().
     void Receive(std::string_view message);
     void AddPicture(const PictureMessage& picture);
     void HandleMessage(const JsonData& message);
-    /// Passes the answer to the Call() with this ID on to its caller.
     void HandleAnswer(int id, const JsonData* result);
     void OnAttached(const JsonData& parameters);
     void OnExited();
@@ -119,14 +117,15 @@ private:
     int m_lastCall = 0;
     std::unordered_map<int, Pending> m_calls;
     /// Actions of RunLater() for the next Update().
-    std::vector<std::function<void()>> m_later;
+    std::vector<std::function<void()>> m_delayedActions;
     std::vector<ChromiumPage*> m_allPages;
     /// Maps each window's session ID to the ChromiumPage that owns the window.
     std::map<std::string, ChromiumPage*> m_pagesBySession;
-    /// `m_opening`: number of calls of OpenWindow() that the browser hasn't answered yet. `m_unclaimed`: new
-    /// windows that may belong to these calls; maps each window's target ID to its session ID.
-    int m_opening = 0;
-    std::map<std::string, std::string> m_unclaimed;
+    /// `m_unansweredOpenings`: number of calls of OpenWindow() that the browser hasn't answered yet.
+    /// `m_unclaimedWindows`: new windows that may belong to these calls; maps each window's target ID to its
+    /// session ID.
+    int m_unansweredOpenings = 0;
+    std::map<std::string, std::string> m_unclaimedWindows;
 
     /// Protects `m_inbox` and `m_screencasts`.
     std::mutex m_mutex;
@@ -138,5 +137,7 @@ private:
 
 /// Returns a JSON object with these members.
 JsonData Fields(std::initializer_list<std::pair<std::string_view, JsonData>> members);
+/// Returns a JSON array with these elements.
+JsonData List(std::initializer_list<JsonData> elements);
 
 }  // namespace engine

@@ -1,7 +1,6 @@
 #include "engine/media/web/ChromiumPage.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cmath>
 
 #include "engine/base/Crypto.h"
@@ -9,7 +8,6 @@
 #include "engine/base/Text.h"
 #include "engine/media/web/PageAddress.h"
 #include "engine/net/Url.h"
-#include "engine/ui/Clipboard.h"
 
 namespace engine {
 
@@ -19,12 +17,10 @@ namespace {
 
 /// Maximum number of windows of a ChromiumPage. Without it, a page could open any number of them.
 constexpr size_t MostWindows = 4;
-/// Distance in pixels by which one step of the mouse wheel scrolls.
-constexpr double WheelStep = 100;
-/// The browser sends a picture each time the page changes. `MostAhead`: number of unacknowledged pictures
-/// after which it sends no more. `Pause`: if no picture arrives for this long, scrolling or an animation on
-/// the page has ended.
-constexpr int MostAhead = 2;
+/// The browser sends a picture each time the page changes. `MaxUnacknowledged`: number of unacknowledged
+/// pictures after which it sends no more. `Pause`: if no picture arrives for this long, scrolling or an
+/// animation on the page has ended.
+constexpr int MaxUnacknowledged = 2;
 constexpr auto Pause = 150ms;
 
 /// `Script` runs in every document, isolated from the page's own scripts. It tells the client whether a text
@@ -32,7 +28,7 @@ constexpr auto Pause = 150ms;
 /// that the browser sends.
 ///
 /// `ClientWorld`: name of the isolated world in which the script runs. `ClientFunction`: name of the function
-/// by which the script calls the client; see OnEditingChanged().
+/// by which the script calls the client; see OnTextFocusChanged().
 constexpr auto ClientWorld = "client", ClientFunction = "tellClient";
 constexpr auto Script = R"(
 const style = new CSSStyleSheet();
@@ -49,33 +45,6 @@ for (const type of ['focusin', 'focusout'])
         tellClient(String(type == 'focusin' && takesText(event.composedPath()[0])));
     }, true);
 )";
-
-struct Key {
-    ui::KeyCode code;
-    const char* name;
-    int number;  // the key code that pages get
-    const char* text = nullptr;
-};
-constexpr Key Keys[] = {
-    {ui::KeyCode::Backspace, "Backspace", 8},  {ui::KeyCode::Tab, "Tab", 9},
-    {ui::KeyCode::Return, "Enter", 13, "\r"},  {ui::KeyCode::KeypadEnter, "Enter", 13, "\r"},
-    {ui::KeyCode::Escape, "Escape", 27},       {ui::KeyCode::End, "End", 35},
-    {ui::KeyCode::Home, "Home", 36},           {ui::KeyCode::LeftArrow, "ArrowLeft", 37},
-    {ui::KeyCode::UpArrow, "ArrowUp", 38},     {ui::KeyCode::RightArrow, "ArrowRight", 39},
-    {ui::KeyCode::DownArrow, "ArrowDown", 40}, {ui::KeyCode::Delete, "Delete", 46}};
-
-/// Converts modifier keys from the client's flags to the browser's.
-int Modifiers(uint32_t held) {
-    constexpr int Alt = 1, Control = 2, Command = 4, Shift = 8;
-    return (held & ui::AltKey ? Alt : 0) | (held & ui::ControlKey ? Control : 0) |
-           (held & ui::CommandKey ? Command : 0) | (held & ui::ShiftKey ? Shift : 0);
-}
-
-JsonData List(std::initializer_list<JsonData> elements) {
-    JsonData list = JsonData::Array();
-    for (const JsonData& element : elements) list.Add(element);
-    return list;
-}
 
 /// Returns the value of a header, whose `name` must be in lower case; empty if there is no such header.
 std::string Header(const JsonData& headers, std::string_view name) {
@@ -102,8 +71,8 @@ void FindEntriesToGoBackTo(const JsonData& history, std::vector<int>& found) {
     const auto current = static_cast<size_t>(history.At("currentIndex").AsInt());
     const std::string currentAddress = entries.At(current).GetValue("url", "");
     for (size_t i = 0; i < current; ++i) {
-        // Skip shipped pages, since these are error pages. Also skip entries for the current address: these
-        // are earlier attempts to load it that have failed.
+        // Skip the shipped page, which reports an error. Also skip entries for the current address: these are
+        // earlier attempts to load it that have failed.
         const std::string address = entries.At(i).GetValue("url", "");
         const bool isWebPage = address.starts_with("http") && !pages::IsShipped(address);
         if (isWebPage && address != currentAddress) found.push_back(entries.At(i).At("id").AsInt());
@@ -121,7 +90,7 @@ const ChromiumPage::Event ChromiumPage::Events[] = {
     {"Page.javascriptDialogOpening", &ChromiumPage::OnDialog},
     {"Inspector.targetCrashed", &ChromiumPage::OnCrashed},
     {"Fetch.requestPaused", &ChromiumPage::OnRequestPaused},
-    {"Runtime.bindingCalled", &ChromiumPage::OnEditingChanged},
+    {"Runtime.bindingCalled", &ChromiumPage::OnTextFocusChanged},
 };
 
 ChromiumPage::ChromiumPage(std::shared_ptr<Chromium> browser, WebPage& page, const PageSize& size)
@@ -137,37 +106,43 @@ ChromiumPage::~ChromiumPage() {
 
 // --- Windows
 
+/// Opens the WebPage's own window, unless that is already under way. Starts the browser if necessary.
 void ChromiumPage::OpenWindow() {
-    if (m_opening) return;
-    m_failed = !m_browser->Start();
-    if (m_failed) {
-        if (!m_pendingAddress.empty()) FailLater(m_pendingAddress);
+    if (m_isOpeningWindow) return;
+    m_windowFailed = !m_browser->Start();
+    if (m_windowFailed) {
+        if (!m_pendingAddress.empty()) FailInNextFrame(m_pendingAddress);
         return;
     }
 
-    m_opening = true;
-    m_browser->WhenStoreReady(m_page.store, m_life, [this](const std::string& context) {
-        const JsonData parameters = Fields({{"url", "about:blank"},
-                                            {"width", m_size.width},
-                                            {"height", m_size.height},
-                                            {"browserContextId", context}});
-        const auto onResult = [this, browser = m_browser.get(), life = std::weak_ptr<char>(m_life)](
-                                  const std::string& target, const std::string& session) {
-            const bool isDestroyed = life.expired();
-            if (isDestroyed)
-                browser->CloseWindow(target);
-            else
-                OnOwnWindowOpened(target, session);
-        };
-        m_browser->OpenWindow(parameters, onResult);
-    });
+    m_isOpeningWindow = true;
+    m_browser->WhenStoreReady(m_page.store, m_callbackOwner,
+                              [this](const std::string& contextId) { RequestWindow(contextId); });
 }
 
-/// Called when the browser has answered OpenWindow(). `session` is empty if it couldn't open a window.
+/// Asks the browser for the WebPage's own window. `contextId`: ID of the page's cookie store in the browser.
+void ChromiumPage::RequestWindow(const std::string& contextId) {
+    const JsonData parameters = Fields({{"url", "about:blank"},
+                                        {"width", m_size.width},
+                                        {"height", m_size.height},
+                                        {"browserContextId", contextId}});
+    const auto onResult = [this, browser = m_browser.get(), owner = std::weak_ptr<char>(m_callbackOwner)](
+                              const std::string& target, const std::string& session) {
+        // If this object was destroyed meanwhile, nobody else knows the new window.
+        const bool isDestroyed = owner.expired();
+        if (isDestroyed)
+            browser->CloseWindow(target);
+        else
+            OnOwnWindowOpened(target, session);
+    };
+    m_browser->OpenWindow(parameters, onResult);
+}
+
+/// Called when the browser has answered RequestWindow(). `session` is empty if it couldn't open a window.
 void ChromiumPage::OnOwnWindowOpened(const std::string& target, const std::string& session) {
-    m_opening = false;
-    m_failed = session.empty();
-    if (!m_failed)
+    m_isOpeningWindow = false;
+    m_windowFailed = session.empty();
+    if (!m_windowFailed)
         SetUpWindow(target, session);
     else if (!m_pendingAddress.empty())
         Fail(m_pendingAddress);
@@ -179,17 +154,20 @@ void ChromiumPage::CloseWindow(const Window& window) {
     m_browser->CloseWindow(window.target);
 }
 
+/// Adds a window that the browser has opened, and prepares it for loading pages.
 void ChromiumPage::SetUpWindow(const std::string& target, const std::string& session) {
     // Only the WebPage's own window, which is the first one, begins with an empty page.
     const bool isOwnWindow = m_windows.empty();
-    m_windows.push_back({.target = target, .session = session, .filled = !isOwnWindow});
+    m_windows.push_back({.target = target, .session = session, .hasPage = !isOwnWindow});
     m_browser->RegisterWindow(session, *this, m_screencast);
 
-    // Receive the window's events, and let `Script` run in all its documents.
+    // Receive the window's events. Let `Script` run in all its documents, to learn whether a text field
+    // has the focus.
     Call("Page.enable");
     Call("Runtime.enable");
     Call("Runtime.addBinding", Fields({{"name", ClientFunction}, {"executionContextName", ClientWorld}}));
     Call("Page.addScriptToEvaluateOnNewDocument", Fields({{"source", Script}, {"worldName", ClientWorld}}));
+    // Let the page behave as if its window had the focus.
     Call("Emulation.setFocusEmulationEnabled", Fields({{"enabled", true}}));
 
     // Intercept requests for shipped pages, to answer them here. Also intercept the responses for all
@@ -212,6 +190,7 @@ void ChromiumPage::SetUpWindow(const std::string& target, const std::string& ses
     Call("Runtime.runIfWaitingForDebugger", {}, onReady);
 }
 
+/// Tells the browser the size and the scale of a window.
 void ChromiumPage::ApplySize(const Window& window) {
     // The browser lays the page out in CSS pixels, and draws each of them with `scale` pixels of the picture.
     const auto toCssPixels = [&](int pixels) {
@@ -224,10 +203,12 @@ void ChromiumPage::ApplySize(const Window& window) {
                             {"scale", m_size.scale},
                             {"mobile", false},
                             {"dontSetVisibleSize", true}}));
+    // The visible size is that of the pictures, so it's in their pixels.
     m_browser->Call(window.session, "Emulation.setVisibleSize",
                     Fields({{"width", m_size.width}, {"height", m_size.height}}));
 }
 
+/// Makes the browser send pictures of the topmost window only, and none while the page is hidden.
 void ChromiumPage::UpdateScreencasts() {
     for (Window& window : m_windows) {
         const bool isTopmost = &window == &m_windows.back();
@@ -240,7 +221,7 @@ void ChromiumPage::UpdateScreencasts() {
                             Fields({{"format", "jpeg"}, {"quality", 90}}));
         else
             m_browser->Call(window.session, "Page.stopScreencast");
-        // The pictures may come from another window now, which `m_acknowledgement` has to name.
+        // `m_acknowledgement` may contain another window's ID, so let Acknowledge() write it anew.
         m_acknowledgedScreencast = NoScreencast;
     }
 }
@@ -253,8 +234,8 @@ bool ChromiumPage::OnOpened(const std::string& opener, const std::string& target
 
     // The user's press allows a single window, so the next one needs another press.
     const bool isAllowed = std::exchange(from->mayOpenWindow, false);
-    const bool isTopmost = &*from == &m_windows.back();
-    if (isAllowed && isTopmost && m_windows.size() < MostWindows) {
+    const bool isOpenerVisible = &*from == &m_windows.back();
+    if (isAllowed && isOpenerVisible && m_windows.size() < MostWindows) {
         SetUpWindow(target, session);
     } else {
         LogInfo("A web page tried to open another window, which was refused");
@@ -263,8 +244,10 @@ bool ChromiumPage::OnOpened(const std::string& opener, const std::string& target
     return true;
 }
 
+/// Called when the browser has closed one of the windows, for example because a page has closed itself.
 void ChromiumPage::OnClosed(const std::string& session) {
     m_browser->UnregisterWindow(session);
+    // The first window is the WebPage's own one. All others were opened by pages.
     const bool isOwnWindow = m_windows.front().session == session;
     const std::string ownAddress = m_windows.front().address;
     std::erase_if(m_windows, [&](const Window& window) { return window.session == session; });
@@ -279,13 +262,14 @@ void ChromiumPage::OnClosed(const std::string& session) {
     }
 }
 
+/// Called when the browser process has exited by itself. All windows are gone.
 void ChromiumPage::OnBrowserLost() {
     // Keep the address, so that Reload() can load it in a new browser process.
     if (!m_windows.empty()) m_pendingAddress = m_windows.front().address;
     m_windows.clear();
-    m_opening = false;
-    m_failed = true;
-    // The next window has another ID, which `m_acknowledgement` has to name.
+    m_isOpeningWindow = false;
+    m_windowFailed = true;
+    // `m_acknowledgement` contains the lost window's ID, so let Acknowledge() write it anew.
     m_acknowledgedScreencast = NoScreencast;
     if (!m_pendingAddress.empty()) Fail(m_pendingAddress);
 }
@@ -296,9 +280,11 @@ ChromiumPage::Window* ChromiumPage::Find(const std::string& session) {
     return found == m_windows.end() ? nullptr : &*found;
 }
 
+/// Calls a method of the browser for the topmost window, if there is one; see Chromium::Call().
 void ChromiumPage::Call(std::string_view method, JsonData parameters, Chromium::Answer answer) {
     if (m_windows.empty()) return;
-    m_browser->Call(m_windows.back().session, method, std::move(parameters), m_life, std::move(answer));
+    m_browser->Call(m_windows.back().session, method, std::move(parameters), m_callbackOwner,
+                    std::move(answer));
 }
 
 // --- Addresses
@@ -306,15 +292,17 @@ void ChromiumPage::Call(std::string_view method, JsonData parameters, Chromium::
 void ChromiumPage::Load(const std::string& address) {
     const std::optional<std::string> browserAddress = pages::ToBrowserAddress(address);
     if (!browserAddress) {
-        FailLater(address);
+        // Events must not be raised during this call.
+        FailInNextFrame(address);
         return;
     }
     m_pendingAddress = *browserAddress;
     if (m_windows.empty()) OpenWindow();
-    // If there is no window yet, SetUpWindow() calls this again.
+    // If the window isn't ready yet, this does nothing, and SetUpWindow() calls Navigate() again.
     Navigate();
 }
 
+/// Loads `m_pendingAddress` in the topmost window, if there is such an address and the window is ready.
 void ChromiumPage::Navigate() {
     const bool isReady = !m_windows.empty() && m_windows.back().ready;
     if (m_pendingAddress.empty() || !isReady) return;
@@ -322,23 +310,23 @@ void ChromiumPage::Navigate() {
 
     // Address() and Reload() need the address while the window still shows the empty page.
     Window& window = m_windows.back();
-    if (!window.filled) window.address = address;
+    if (!window.hasPage) window.address = address;
 
     const auto onAnswer = [this, address](const JsonData* result) {
-        // If the address can't be reached, the call succeeds and the browser shows its own error page.
-        // OnNavigated() reports that failure.
+        // Downloads are forbidden, so an address that starts one counts as a failure. If an address can't be
+        // reached, the call succeeds and the browser shows its own error page, which OnNavigated() reports.
         const bool hasFailed = !result || result->GetValue("isDownload", false);
         if (hasFailed) Fail(address);
     };
     // The page needs the cookies that have been set until now.
-    m_browser->WhenStoreReady(m_page.store, m_life, [this, address, onAnswer](const std::string&) {
+    m_browser->WhenStoreReady(m_page.store, m_callbackOwner, [this, address, onAnswer](const std::string&) {
         Call("Page.navigate", Fields({{"url", address}}), onAnswer);
     });
 }
 
 void ChromiumPage::Reload() {
     // If nothing has been loaded yet, load the address: reloading would only bring back the empty page.
-    const bool isEmpty = m_windows.empty() || !m_windows.front().filled;
+    const bool isEmpty = m_windows.empty() || !m_windows.front().hasPage;
     if (isEmpty) {
         const std::string address = Address();
         if (!address.empty()) Load(address);
@@ -363,6 +351,7 @@ void ChromiumPage::GoBack() {
     if (!CanGoBack()) return;
     std::vector<int>& earlierEntries = m_windows.back().earlierEntries;
     Call("Page.navigateToHistoryEntry", Fields({{"entryId", earlierEntries.back()}}));
+    // Until ReadHistory() updates the list, another call has to go one entry further back.
     earlierEntries.pop_back();
 }
 
@@ -375,8 +364,9 @@ void ChromiumPage::Fail(const std::string& address) {
     m_page.failed.Raise(pages::FromBrowserAddress(address));
 }
 
-void ChromiumPage::FailLater(const std::string& address) {
-    m_browser->RunLater(m_life, [this, address] { Fail(address); });
+/// Does the same as Fail(), but in the next frame. Used during calls to WebPage, which must not raise events.
+void ChromiumPage::FailInNextFrame(const std::string& address) {
+    m_browser->RunLater(m_callbackOwner, [this, address] { Fail(address); });
 }
 
 /// Asks the browser for the window's history, and updates the entries to which GoBack() can go.
@@ -385,7 +375,7 @@ void ChromiumPage::ReadHistory(const std::string& session) {
         Window* window = Find(session);
         if (window && result) FindEntriesToGoBackTo(*result, window->earlierEntries);
     };
-    m_browser->Call(session, "Page.getNavigationHistory", {}, m_life, onHistory);
+    m_browser->Call(session, "Page.getNavigationHistory", {}, m_callbackOwner, onHistory);
 }
 
 // --- Events
@@ -395,10 +385,13 @@ bool ChromiumPage::HandlesEvent(std::string_view method) {
                        [&](const Event& event) { return event.method == method; });
 }
 
-bool ChromiumPage::IsMainFrame(const Window& window, const JsonData& parameters) {
+/// Returns whether an event comes from the window's page itself, not from a frame inside it, which may show
+/// another site.
+bool ChromiumPage::IsFromMainFrame(const Window& window, const JsonData& parameters) {
     return parameters.GetValue("frameId", "") == window.target;
 }
 
+/// Passes an event of a window on to its handler; see `Events`.
 void ChromiumPage::OnEvent(const std::string& session, const std::string& method,
                            const JsonData& parameters) {
     Window* window = Find(session);
@@ -417,16 +410,16 @@ void ChromiumPage::OnNavigated(Window& window, const JsonData& parameters) {
     // The browser shows its error page for this address; empty if the page has been loaded.
     const std::string unreachable = frame.GetValue("unreachableUrl", "");
     window.failed = !unreachable.empty();
-    window.editing = false;
+    window.hasTextFocus = false;
     window.address =
         window.failed ? unreachable : frame.At("url").AsText() + frame.GetValue("urlFragment", "");
 
-    const bool isFirstPage = !window.filled && !window.failed && window.address != "about:blank";
+    const bool isFirstPage = !window.hasPage && !window.failed && window.address != "about:blank";
     if (isFirstPage) {
-        window.filled = true;
-        // UpdateTexture() has dropped all pictures until now, perhaps including this page's first one. So
-        // pretend that pictures were skipped: FetchLastPicture() then requests another one after a pause.
-        m_picturesWithoutPause = MostAhead + 1;
+        window.hasPage = true;
+        // UpdateTexture() has dropped all pictures until now, perhaps including this page's first one. With a
+        // count above MaxUnacknowledged, FetchLastPicture() requests another picture after a pause.
+        m_picturesWithoutPause = MaxUnacknowledged + 1;
         m_nextPause = std::chrono::steady_clock::now() + Pause;
     }
 
@@ -436,22 +429,25 @@ void ChromiumPage::OnNavigated(Window& window, const JsonData& parameters) {
 
 /// Called when a page has changed its address without loading another page, for example to another section.
 void ChromiumPage::OnMovedWithin(Window& window, const JsonData& parameters) {
-    if (!IsMainFrame(window, parameters)) return;
+    if (!IsFromMainFrame(window, parameters)) return;
     window.address = parameters.At("url").AsText();
     ReadHistory(window.session);
 }
 
+/// Called when a page and its images have loaded, or when the browser shows its own error page.
 void ChromiumPage::OnLoaded(Window& window, const JsonData&) {
     // Read the history again. If one page is just replacing another, the browser doesn't answer the request
     // from OnNavigated().
     ReadHistory(window.session);
+    // The empty page with which a window begins doesn't count. Its address is "about:blank".
     if (!window.failed && window.address.starts_with("http"))
         m_page.finished.Raise(pages::FromBrowserAddress(window.address));
 }
 
+/// Called when a page is about to open another address, which can also be a message to the client.
 void ChromiumPage::OnNavigationRequested(Window& window, const JsonData& parameters) {
     const auto message = pages::ParseMessage(parameters.At("url").AsText());
-    if (message && IsMainFrame(window, parameters)) m_page.message.Raise(*message);
+    if (message && IsFromMainFrame(window, parameters)) m_page.message.Raise(*message);
 }
 
 /// Called when a page is about to open a window, before OnOpened().
@@ -475,7 +471,8 @@ void ChromiumPage::OnDialog(Window& window, const JsonData& parameters) {
 
 void ChromiumPage::OnCrashed(Window& window, const JsonData&) {
     window.failed = true;
-    window.editing = false;
+    window.hasTextFocus = false;
+    // Pass a copy of the address, since event handlers may remove the window.
     Fail(std::string(window.address));
 }
 
@@ -484,10 +481,11 @@ void ChromiumPage::OnRequestPaused(Window& window, const JsonData& parameters) {
     const std::string& request = parameters.At("requestId").AsText();
     const std::string& address = parameters.At("request").At("url").AsText();
     if (pages::IsShipped(address)) {
-        AnswerRequest(window, request, address);
+        SendShippedFile(window, request, address);
         return;
     }
 
+    // Everything else may continue, except for a redirect that is only a message to the client.
     const std::optional<std::string> message = RedirectedMessage(parameters);
     if (!message) {
         m_browser->Call(window.session, "Fetch.continueRequest", Fields({{"requestId", request}}));
@@ -495,12 +493,12 @@ void ChromiumPage::OnRequestPaused(Window& window, const JsonData& parameters) {
     }
     m_browser->Call(window.session, "Fetch.failRequest",
                     Fields({{"requestId", request}, {"errorReason", "Aborted"}}));
-    if (IsMainFrame(window, parameters)) m_page.message.Raise(*message);
+    if (IsFromMainFrame(window, parameters)) m_page.message.Raise(*message);
 }
 
-/// Answers a request for a shipped file.
-void ChromiumPage::AnswerRequest(const Window& window, const std::string& request,
-                                 const std::string& address) {
+/// Answers the browser's request for a shipped file.
+void ChromiumPage::SendShippedFile(const Window& window, const std::string& request,
+                                   const std::string& address) {
     const std::optional<pages::ShippedFile> file = pages::ReadShipped(address);
     if (!file) {
         m_browser->Call(window.session, "Fetch.failRequest",
@@ -516,12 +514,12 @@ void ChromiumPage::AnswerRequest(const Window& window, const std::string& reques
 }
 
 /// Called when the `Script` in a page calls the client.
-void ChromiumPage::OnEditingChanged(Window& window, const JsonData& parameters) {
+void ChromiumPage::OnTextFocusChanged(Window& window, const JsonData& parameters) {
     const bool isFromScript = parameters.GetValue("name", "") == ClientFunction;
-    if (isFromScript) window.editing = parameters.GetValue("payload", "") == "true";
+    if (isFromScript) window.hasTextFocus = parameters.GetValue("payload", "") == "true";
 }
 
-// --- Pictures and input
+// --- Pictures
 
 void ChromiumPage::Resize(const PageSize& size) {
     if (m_size == size) return;
@@ -534,11 +532,13 @@ void ChromiumPage::Show(bool shown) {
     UpdateScreencasts();
 }
 
+/// Puts the latest picture of the page into `picture`. Returns false if there is no new one. Also
+/// acknowledges the pictures that have arrived, so that the browser sends more.
 bool ChromiumPage::UpdateTexture(Asset<Texture>& picture) {
     // Don't show the empty page with which a window begins.
-    const bool isFilled = !m_windows.empty() && m_windows.back().filled;
-    if (!isFilled) m_screencast->DiscardPicture();
-    const bool hasNewPicture = isFilled && m_screencast->UpdateTexture(picture);
+    const bool hasPage = !m_windows.empty() && m_windows.back().hasPage;
+    if (!hasPage) m_screencast->DiscardPicture();
+    const bool hasNewPicture = hasPage && m_screencast->UpdateTexture(picture);
 
     const Screencast::Arrived arrived = m_screencast->TakeArrived();
     if (m_windows.empty()) return hasNewPicture;
@@ -547,8 +547,8 @@ bool ChromiumPage::UpdateTexture(Asset<Texture>& picture) {
         return hasNewPicture;
     }
 
-    // Count the pictures up to the next pause, to find out whether the browser may have skipped some. The
-    // count begins anew after a restart of the screencast.
+    // From the number of pictures up to the next pause, FetchLastPicture() concludes whether the browser may
+    // have skipped some. After a restart of the screencast, none are missing, so count anew.
     if (m_awaitsLastPicture) m_picturesWithoutPause = 0;
     m_awaitsLastPicture = false;
     m_picturesWithoutPause += arrived.count;
@@ -558,8 +558,10 @@ bool ChromiumPage::UpdateTexture(Asset<Texture>& picture) {
     return hasNewPicture;
 }
 
+/// Tells the browser that these pictures have arrived, so that it sends more.
 void ChromiumPage::Acknowledge(const Screencast::Arrived& arrived) {
-    // The message is the same for all pictures of a screencast, so write it only once.
+    // The message is the same for all pictures of a screencast, so write it only once. Chromium::Send()
+    // requires the ID 0.
     const bool isNewScreencast = m_acknowledgedScreencast != arrived.screencastId;
     if (isNewScreencast) {
         m_acknowledgedScreencast = arrived.screencastId;
@@ -582,13 +584,13 @@ void ChromiumPage::FetchLastPicture() {
 
     // The browser has skipped nothing if it never had to wait for an acknowledgement.
     Window& window = m_windows.back();
-    const bool mayHaveSkipped = m_picturesWithoutPause > MostAhead;
+    const bool mayHaveSkipped = m_picturesWithoutPause > MaxUnacknowledged;
     if (!mayHaveSkipped || !window.sendsPictures) {
         m_picturesWithoutPause = 0;
         return;
     }
 
-    // Stop the screencast here. UpdateScreencasts() then starts a new one.
+    // Restart the screencast: stop it here, and let UpdateScreencasts() start a new one.
     m_browser->Call(window.session, "Page.stopScreencast");
     window.sendsPictures = false;
     UpdateScreencasts();
@@ -597,126 +599,6 @@ void ChromiumPage::FetchLastPicture() {
     // replacing another.
     m_awaitsLastPicture = true;
     m_nextPause = now + 1s;
-}
-
-void ChromiumPage::SendPointer(const PagePointer& pointer) {
-    if (pointer.touches)
-        SendTouch(pointer);
-    else
-        SendMouse(pointer);
-}
-
-void ChromiumPage::SendTouch(const PagePointer& pointer) {
-    // In the order of PagePointer::Kind
-    constexpr const char* Types[] = {"touchMove", "touchStart", "touchEnd"};
-    const JsonData point =
-        Fields({{"x", static_cast<double>(pointer.place.x)}, {"y", static_cast<double>(pointer.place.y)}});
-    // "touchPoints" are the fingers that still touch the page, so there are none when the finger is lifted.
-    const bool isUp = pointer.kind == PagePointer::Kind::Up;
-    JsonData touchPoints = isUp ? JsonData::Array() : List({point});
-    Call("Input.dispatchTouchEvent",
-         Fields({{"type", Types[static_cast<int>(pointer.kind)]}, {"touchPoints", std::move(touchPoints)}}));
-}
-
-void ChromiumPage::SendMouse(const PagePointer& pointer) {
-    // `Types` are in the order of PagePointer::Kind. `Buttons` begin with the name for the button -1.
-    constexpr const char* Types[] = {"mouseMoved", "mousePressed", "mouseReleased", "mouseWheel"};
-    constexpr const char* Buttons[] = {"none", "left", "right", "middle"};
-    JsonData event = Fields({{"type", Types[static_cast<int>(pointer.kind)]},
-                             {"x", static_cast<double>(pointer.place.x)},
-                             {"y", static_cast<double>(pointer.place.y)},
-                             {"button", Buttons[pointer.button + 1]},
-                             {"clickCount", pointer.clicks}});
-
-    // "buttons" has a bit for each button that is still pressed after the event.
-    const bool isPressed = pointer.button >= 0 && pointer.kind != PagePointer::Kind::Up;
-    if (isPressed) event["buttons"] = 1 << pointer.button;
-    if (pointer.kind == PagePointer::Kind::Wheel) {
-        event["deltaX"] = static_cast<double>(pointer.wheel.x) * WheelStep;
-        event["deltaY"] = static_cast<double>(-pointer.wheel.y) * WheelStep;
-    }
-    Call("Input.dispatchMouseEvent", std::move(event));
-}
-
-void ChromiumPage::SendKey(const ui::KeyEvent& key) {
-    const bool isShortcut = (key.modifiers & ui::ShortcutKey) != 0;
-    if (isShortcut) {
-        SendShortcut(key);
-        return;
-    }
-
-    const auto known = std::find_if(std::begin(Keys), std::end(Keys),
-                                    [&](const Key& other) { return other.code == key.code; });
-    if (known == std::end(Keys)) return;
-    JsonData event = Fields({{"type", known->text ? "keyDown" : "rawKeyDown"},
-                             {"key", known->name},
-                             {"code", known->name},
-                             {"windowsVirtualKeyCode", known->number},
-                             {"modifiers", Modifiers(key.modifiers)}});
-    if (known->text) event["text"] = known->text;
-    PressAndRelease(std::move(event));
-}
-
-void ChromiumPage::SendShortcut(const ui::KeyEvent& key) {
-    constexpr int KeyNumberOfA = 'A';
-    // Copy and paste with the user's clipboard, since the browser has a separate one.
-    switch (key.code) {
-        case ui::KeyCode::V:
-            SendText(ui::Clipboard::Get());
-            break;
-        case ui::KeyCode::C:
-            CopySelection(/*cut=*/false);
-            break;
-        case ui::KeyCode::X:
-            CopySelection(/*cut=*/true);
-            break;
-        case ui::KeyCode::A:
-            Call("Input.dispatchKeyEvent", Fields({{"type", "rawKeyDown"},
-                                                   {"key", "a"},
-                                                   {"windowsVirtualKeyCode", KeyNumberOfA},
-                                                   {"modifiers", Modifiers(key.modifiers)},
-                                                   {"commands", List({"selectAll"})}}));
-            break;
-        default:
-            break;
-    }
-}
-
-void ChromiumPage::CopySelection(bool cut) {
-    const auto onSelection = [this, cut](const JsonData* result) {
-        const std::string text = result ? result->At("result").GetValue("value", std::string()) : "";
-        if (text.empty()) return;
-        ui::Clipboard::Set(text);
-        if (cut) SendKey({ui::KeyCode::Delete});
-    };
-    Call("Runtime.evaluate", Fields({{"expression", "String(getSelection())"}}), onSelection);
-}
-
-/// Sends the key event `event`, then the same event for the release of the key.
-void ChromiumPage::PressAndRelease(JsonData event) {
-    Call("Input.dispatchKeyEvent", event);
-    event.Remove("text");
-    event["type"] = "keyUp";
-    Call("Input.dispatchKeyEvent", std::move(event));
-}
-
-void ChromiumPage::SendText(const std::string& text) {
-    const bool isSingleCharacter = text.size() == 1 && text[0] >= ' ';
-    if (isSingleCharacter)
-        SendCharacter(text);
-    else if (!text.empty())
-        Call("Input.insertText", Fields({{"text", text}}));
-}
-
-/// Sends a single character as a key, since pages may listen to keys.
-void ChromiumPage::SendCharacter(const std::string& text) {
-    // The key number of a letter, digit or space is its character code. For other characters, this would be
-    // the number of another key, so send 0.
-    const char character = text[0];
-    const bool hasKeyNumber = character == ' ' || std::isalnum(static_cast<unsigned char>(character));
-    const int keyNumber = hasKeyNumber ? ToUpper(text)[0] : 0;
-    PressAndRelease(
-        Fields({{"type", "keyDown"}, {"key", text}, {"text", text}, {"windowsVirtualKeyCode", keyNumber}}));
 }
 
 }  // namespace engine

@@ -16,7 +16,7 @@ public:
     ChromiumPage(std::shared_ptr<Chromium> browser, WebPage& page, const PageSize& size);
     ~ChromiumPage() override;
 
-    bool Ready() const override { return m_failed || (!m_windows.empty() && m_windows.front().ready); }
+    bool Ready() const override { return m_windowFailed || (!m_windows.empty() && m_windows.front().ready); }
     void Load(const std::string& address) override;
     /// Closes all windows that pages have opened, and reloads the WebPage's own window.
     void Reload() override;
@@ -30,7 +30,7 @@ public:
     void SendPointer(const PagePointer& pointer) override;
     void SendKey(const ui::KeyEvent& key) override;
     void SendText(const std::string& text) override;
-    bool IsEditing() const override { return !m_windows.empty() && m_windows.back().editing; }
+    bool IsEditing() const override { return !m_windows.empty() && m_windows.back().hasTextFocus; }
 
     // --- Called by Chromium
 
@@ -52,43 +52,37 @@ private:
         /// IDs of the browser's history entries to which GoBack() can go.
         std::vector<int> earlierEntries;
         /// `ready`: the window can load addresses. `failed`: its address couldn't be loaded, or its page has
-        /// crashed. `editing`: a text field has the focus. `sendsPictures`: the browser sends pictures of
-        /// the window.
-        bool ready = false, failed = false, editing = false, sendsPictures = false;
+        /// crashed. `hasTextFocus`: a text field has the focus. `sendsPictures`: the browser sends pictures
+        /// of the window.
+        bool ready = false, failed = false, hasTextFocus = false, sendsPictures = false;
         /// Whether the page may open another window now, because the user has pressed something.
         bool mayOpenWindow = false;
         /// False while the window still shows the empty page with which it was opened.
-        bool filled = false;
+        bool hasPage = false;
     };
 
-    /// Opens the WebPage's own window, unless that is already under way.
     void OpenWindow();
+    void RequestWindow(const std::string& contextId);
     void OnOwnWindowOpened(const std::string& target, const std::string& session);
     void CloseWindow(const Window& window);
     void SetUpWindow(const std::string& target, const std::string& session);
     void ApplySize(const Window& window);
-    /// Makes the browser send pictures of the topmost window only, and none while the page is hidden.
     void UpdateScreencasts();
-    /// Tells the browser that these pictures have arrived, so that it sends more.
     void Acknowledge(const Screencast::Arrived& arrived);
     void FetchLastPicture();
-    /// Loads `m_pendingAddress` if the topmost window is ready.
     void Navigate();
     void Fail(const std::string& address);
-    void FailLater(const std::string& address);
-    /// Calls a method of the browser for the topmost window; see Chromium::Call().
+    void FailInNextFrame(const std::string& address);
     void Call(std::string_view method, JsonData parameters = {}, Chromium::Answer answer = {});
     void SendTouch(const PagePointer& pointer);
     void SendMouse(const PagePointer& pointer);
     void SendShortcut(const ui::KeyEvent& key);
-    /// Copies the selected text to the clipboard. If `cut` is true, deletes it from the page afterwards.
-    void CopySelection(bool cut);
+    void CopySelection(bool deletesText);
     void SendCharacter(const std::string& text);
     void PressAndRelease(JsonData event);
     Window* Find(const std::string& session);
 
-    /// Returns whether an event comes from the window's page itself, not from a frame inside the page.
-    static bool IsMainFrame(const Window& window, const JsonData& parameters);
+    static bool IsFromMainFrame(const Window& window, const JsonData& parameters);
 
     void OnNavigated(Window& window, const JsonData& parameters);
     void OnMovedWithin(Window& window, const JsonData& parameters);
@@ -98,8 +92,8 @@ private:
     void OnDialog(Window& window, const JsonData& parameters);
     void OnCrashed(Window& window, const JsonData& parameters);
     void OnRequestPaused(Window& window, const JsonData& parameters);
-    void OnEditingChanged(Window& window, const JsonData& parameters);
-    void AnswerRequest(const Window& window, const std::string& request, const std::string& address);
+    void OnTextFocusChanged(Window& window, const JsonData& parameters);
+    void SendShippedFile(const Window& window, const std::string& request, const std::string& address);
     void ReadHistory(const std::string& session);
 
     struct Event {
@@ -114,14 +108,15 @@ private:
     std::shared_ptr<Screencast> m_screencast = std::make_shared<Screencast>();
     /// Passed to Chromium as the `owner` of this object's callbacks. It is destroyed together with this
     /// object, which cancels the callbacks.
-    std::shared_ptr<char> m_life = std::make_shared<char>();
+    std::shared_ptr<char> m_callbackOwner = std::make_shared<char>();
+    /// The first one is the WebPage's own window, the last one is the topmost.
     std::vector<Window> m_windows;
     /// Address to load as soon as there is a window. Kept if no window can be opened, so that Reload() can
     /// try again.
     std::string m_pendingAddress;
-    /// `m_opening`: the browser is opening the WebPage's own window. `m_failed`: it couldn't open that
-    /// window, or has exited.
-    bool m_shown = true, m_opening = false, m_failed = false;
+    /// `m_isOpeningWindow`: the browser is opening the WebPage's own window. `m_windowFailed`: it couldn't
+    /// open that window, or has exited.
+    bool m_shown = true, m_isOpeningWindow = false, m_windowFailed = false;
     static constexpr int NoScreencast = -1;
     /// `m_acknowledgement`: the message that acknowledges a picture. It contains the IDs of the screencast
     /// and of its window, so it is the same for all pictures of a screencast. `m_acknowledgedScreencast`: ID

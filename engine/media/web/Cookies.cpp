@@ -34,7 +34,7 @@ void ReadAttribute(std::string_view text, JsonData& cookie) {
     } else if (attribute == "httponly") {
         cookie["httpOnly"] = true;
     } else if (attribute == "samesite") {
-        // The browser accepts only this spelling of the values.
+        // Servers may write the value in any case, but the browser accepts only this spelling.
         for (const char* policy : {"Strict", "Lax", "None"}) {
             if (EqualsIgnoringCase(value, policy)) cookie["sameSite"] = policy;
         }
@@ -56,7 +56,7 @@ void ReadAttribute(std::string_view text, JsonData& cookie) {
 bool ShouldSend(const Url& url, const WebCookie& cookie, bool secureOnly) {
     if (secureOnly && !url.IsSecure()) return false;
 
-    // A cookie whose domain begins with a dot is also sent to all subdomains.
+    // A cookie whose domain begins with a dot is for this domain and all its subdomains.
     const bool isWithinDomain = cookie.domain.starts_with('.') && ("." + url.host).ends_with(cookie.domain);
     if (url.host != cookie.domain && !isWithinDomain) return false;
 

@@ -27,11 +27,11 @@ constexpr std::pair<std::string_view, std::string_view> MimeTypes[] = {{"html", 
                                                                        {"png", "image/png"},
                                                                        {"jpg", "image/jpeg"}};
 
-/// Returns the path of a shipped file, relative to the folder of shipped content. `rest` is the file's
-/// address without the scheme or, in an address from the browser, without scheme and host. Returns
-/// `std::nullopt` if the path is invalid or leads out of the folder.
-std::optional<std::string> ShippedPath(std::string_view rest) {
-    const std::string path = PercentDecode(rest.substr(0, rest.find_first_of("?#")));
+/// Returns the path of a shipped file, relative to the folder of shipped content. `pathAndQuery` is the
+/// part of the file's address behind ClientPrefix or BrowserPrefix. Returns `std::nullopt` if the path is
+/// invalid or leads out of the folder.
+std::optional<std::string> ShippedPath(std::string_view pathAndQuery) {
+    const std::string path = PercentDecode(pathAndQuery.substr(0, pathAndQuery.find_first_of("?#")));
     const bool isValid =
         !path.empty() && path.find('\0') == std::string::npos && path.find('\\') == std::string::npos;
     if (!isValid) return std::nullopt;
@@ -55,9 +55,9 @@ std::string_view MimeType(std::string_view path) {
 
 std::optional<std::string> ToBrowserAddress(std::string_view address) {
     if (address.starts_with(ClientPrefix)) {
-        const std::string_view rest = address.substr(ClientPrefix.size());
-        if (!ShippedPath(rest)) return std::nullopt;
-        return std::string(BrowserPrefix) + EscapeAddress(rest);
+        const std::string_view pathAndQuery = address.substr(ClientPrefix.size());
+        if (!ShippedPath(pathAndQuery)) return std::nullopt;
+        return std::string(BrowserPrefix) + EscapeAddress(pathAndQuery);
     }
 
     const std::string escaped = EscapeAddress(address);
@@ -89,6 +89,7 @@ std::optional<std::string> ParseMessage(std::string_view address) {
     if (!address.starts_with(scheme)) return std::nullopt;
     std::string_view path = address.substr(scheme.size());
     path = path.substr(0, path.find_first_of("?#"));
+    // A final slash isn't part of the message.
     if (path.ends_with('/')) path.remove_suffix(1);
     return std::string(path);
 }

@@ -22,8 +22,8 @@ struct ShippedFile {
     std::string_view type;
     std::string bytes;
 };
-/// Reads the shipped file that belongs to an address from the browser. Returns `std::nullopt` if the file
-/// doesn't exist or isn't in the folder of shipped content.
+/// Reads the shipped file for an address for which IsShipped() returns true. Returns `std::nullopt` if the
+/// file doesn't exist or isn't in the folder of shipped content.
 std::optional<ShippedFile> ReadShipped(std::string_view browserAddress);
 
 /// Returns the message that a page sends by opening this address (see WebPage::MessageScheme), or

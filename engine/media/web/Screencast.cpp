@@ -21,6 +21,7 @@ std::string_view UntilQuote(std::string_view text) { return text.substr(0, text.
 }  // namespace
 
 std::optional<PictureMessage> PictureMessage::Read(std::string_view message) {
+    // Don't parse the message as JSON: that would take too long for each picture.
     if (!message.starts_with(R"({"method":"Page.screencastFrame",)")) return std::nullopt;
 
     // No value in this message can contain a quote, so each one ends at the next quote.
@@ -49,14 +50,15 @@ void Screencast::Add(const PictureMessage& message) {
     // The size is negative if the text is no Base64. DecodePicture() then throws, as for all damaged
     // pictures.
     const std::string_view jpeg(m_jpeg.data(), static_cast<size_t>(std::max(size, 0)));
-    const bool isDecoded = CatchAndLog("Image of a web page", [&] { DecodePicture(jpeg, m_decoding); });
+    const bool isDecoded = CatchAndLog("Image of a web page", [&] { DecodePicture(jpeg, m_decodedPicture); });
 
     std::lock_guard lock(m_mutex);
-    // Count damaged pictures, too, since the browser waits for their acknowledgement as well.
+    // Count the pictures that ChromiumPage has to acknowledge. The browser also waits for the acknowledgement
+    // of damaged ones.
     const bool isSameScreencast = message.cast == m_arrived.screencastId;
     m_arrived = {.screencastId = message.cast, .count = isSameScreencast ? m_arrived.count + 1 : 1};
     if (!isDecoded) return;
-    std::swap(m_decoding, m_latest);
+    std::swap(m_decodedPicture, m_latestPicture);
     m_hasNewPicture = true;
 }
 
@@ -66,11 +68,13 @@ bool Screencast::UpdateTexture(Asset<Texture>& texture) {
     m_hasNewPicture = false;
 
     const bool hasSameSize =
-        texture && texture->Width() == m_latest.width && texture->Height() == m_latest.height;
+        texture && texture->Width() == m_latestPicture.width && texture->Height() == m_latestPicture.height;
+    // Swap instead of copying. A later picture then reuses the memory of the previous one.
     if (hasSameSize)
-        texture->SwapBytes(m_latest.pixels);
+        texture->SwapBytes(m_latestPicture.pixels);
     else
-        texture = Asset<Texture>::Make(m_latest.width, m_latest.height, std::move(m_latest.pixels));
+        texture = Asset<Texture>::Make(m_latestPicture.width, m_latestPicture.height,
+                                       std::move(m_latestPicture.pixels));
     return true;
 }
 
@@ -79,6 +83,7 @@ void Screencast::DiscardPicture() {
     m_hasNewPicture = false;
 }
 
+/// Returns how many pictures have arrived since the last call, so that the caller can acknowledge them.
 Screencast::Arrived Screencast::TakeArrived() {
     std::lock_guard lock(m_mutex);
     const Arrived arrived = m_arrived;

@@ -24,7 +24,7 @@ struct PictureMessage {
 /// and one in the texture that is shown.
 class Screencast {
 public:
-    /// Decodes a picture. Called on BrowserPipe's thread.
+    /// Decodes a picture and keeps it as the latest one. Called on BrowserPipe's thread.
     void Add(const PictureMessage& message);
 
     /// Puts the latest picture into `texture`, or into a new one if the size has changed. Returns false if
@@ -42,12 +42,12 @@ public:
 
 private:
     std::string m_jpeg;
-    DecodedPicture m_decoding;
+    DecodedPicture m_decodedPicture;
 
     /// Protects everything below.
     std::mutex m_mutex;
-    DecodedPicture m_latest;
-    /// Whether `m_latest` still has to be shown.
+    DecodedPicture m_latestPicture;
+    /// Whether `m_latestPicture` still has to be shown.
     bool m_hasNewPicture = false;
     Arrived m_arrived;
 };

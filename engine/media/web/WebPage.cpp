@@ -33,7 +33,7 @@ bool TypesText(const ui::KeyEvent& key) {
     return key.character >= FirstPrintable && key.character != DeleteCharacter;
 }
 
-/// Returns all enabled pages.
+/// Returns all enabled pages. The list is never destroyed, so that pages can leave it until the process ends.
 std::vector<WebPage*>& Pages() {
     static std::vector<WebPage*>& pages = *new std::vector<WebPage*>;
     return pages;
@@ -67,20 +67,20 @@ public:
     void Update();
 
     /// The page in the browser; null if there was no browser when the component was enabled.
-    std::unique_ptr<BrowserPage> browser;
+    std::unique_ptr<BrowserPage> browserPage;
     Asset<Texture> picture;
     /// `initialised`: see WebPage::Initialised(). `loadCalled`: whether WebPage::Load() has been called, so
     /// that `initialAddress` isn't needed any more.
     bool initialised = false, loadCalled = false;
     /// Whether the user has pressed the page since it was last deselected. With `takesKeys`, enabling the
-    /// component also sets this.
-    bool wantsKeys = false;
-    /// ID and button of the pointer that is pressing the page. `button` is -1 if there is none.
-    int pointerId = 0, button = -1;
+    /// component counts as a press.
+    bool wasPressed = false;
+    /// ID and button of the pointer that is pressing the page. `button` is NoButton if there is none.
+    int pointerId = 0, button = PagePointer::NoButton;
 
 private:
     void FinishInitialisation();
-    void UpdateSelection();
+    void UpdateKeyFocus();
     bool ShouldGetKeys(bool isSelected) const;
     /// Counts a press at `position` as a click of its own, or as the next one of a double or triple click.
     void CountClick(Vector2 position);
@@ -101,6 +101,7 @@ WebPage::~WebPage() = default;
 
 // --- Once a frame
 
+/// Returns the size at which the page should be rendered: a fixed one, or as large as its RawImage appears.
 PageSize WebPage::Content::Size() const {
     const bool hasFixedSize = m_page.width > 0 && m_page.height > 0;
     if (hasFixedSize) {
@@ -113,18 +114,20 @@ PageSize WebPage::Content::Size() const {
     if (!rectangle) return {.width = LeastSide, .height = LeastSide, .scale = m_page.zoom};
     const ui::Canvas* canvas = rectangle->FindCanvas();
     const bool isOnScreen = canvas && canvas->Mode() != ui::CanvasMode::World;
+    // Without zoom, a CSS pixel of the page is as large as a unit of the canvas.
     const float pixelsPerUnit = isOnScreen ? canvas->ScaleFactor() : 1;
     const Vector2 size = rectangle->Size() * pixelsPerUnit;
     return {.width = ToPageSide(size.x), .height = ToPageSide(size.y), .scale = m_page.zoom * pixelsPerUnit};
 }
 
+/// Called once a frame while the component is enabled.
 void WebPage::Content::Update() {
-    if (!browser) return;
-    if (!initialised && browser->Ready()) FinishInitialisation();
+    if (!browserPage) return;
+    if (!initialised && browserPage->Ready()) FinishInitialisation();
 
     m_size = Size();
-    browser->Resize(m_size);
-    const bool hasNewPicture = browser->UpdateTexture(picture);
+    browserPage->Resize(m_size);
+    const bool hasNewPicture = browserPage->UpdateTexture(picture);
     if (hasNewPicture) {
         if (const auto image = m_page.GetComponent<ui::RawImage>()) {
             image->SetPicture(picture);
@@ -132,7 +135,7 @@ void WebPage::Content::Update() {
             image->SetTint(Colour::White());
         }
     }
-    UpdateSelection();
+    UpdateKeyFocus();
 }
 
 void WebPage::Content::FinishInitialisation() {
@@ -145,7 +148,7 @@ void WebPage::Content::FinishInitialisation() {
 /// Selects the page's object while the page should get key events: while the user is typing in one of its
 /// text fields, or because of `takesKeys`. Otherwise deselects the object, so that the client gets the key
 /// events.
-void WebPage::Content::UpdateSelection() {
+void WebPage::Content::UpdateKeyFocus() {
     ui::EventSystem* events = ui::EventSystem::Current();
     if (!events) return;
     const bool isSelected = events->Selected() == &m_page.Owner();
@@ -154,10 +157,11 @@ void WebPage::Content::UpdateSelection() {
     if (!shouldBeSelected && isSelected) events->SetSelected(nullptr);
 }
 
+/// Returns whether key events should go to the page now. `isSelected`: whether they do already.
 bool WebPage::Content::ShouldGetKeys(bool isSelected) const {
-    if (!m_page.takesKeys) return wantsKeys && browser->IsEditing();
+    if (!m_page.takesKeys) return wasPressed && browserPage->IsEditing();
     // Don't take the keys from a text field elsewhere, unless the user has pressed the page.
-    return wantsKeys || isSelected || !ui::EventSystem::IsTyping();
+    return wasPressed || isSelected || !ui::EventSystem::IsTyping();
 }
 
 void WebPage::UpdateAll() {
@@ -167,10 +171,11 @@ void WebPage::UpdateAll() {
 
 void WebPage::OnJoin() {
     Pages().push_back(this);
-    if (!m_content->browser && Browser::Current())
-        m_content->browser = Browser::Current()->Open(*this, m_content->Size());
-    if (m_content->browser) m_content->browser->Show(true);
-    m_content->wantsKeys = takesKeys;
+    if (!m_content->browserPage && Browser::Current())
+        m_content->browserPage = Browser::Current()->Open(*this, m_content->Size());
+    if (m_content->browserPage) m_content->browserPage->Show(true);
+    // With `takesKeys`, the page gets the keys at once, as if the user had pressed it.
+    m_content->wasPressed = takesKeys;
 
     // Keep the image transparent until the page has its first picture.
     if (const auto image = GetComponent<ui::RawImage>(); image && !image->Picture())
@@ -180,7 +185,7 @@ void WebPage::OnJoin() {
 void WebPage::OnLeave() {
     std::erase(Pages(), this);
     m_content->ReleasePointer();
-    if (m_content->browser) m_content->browser->Show(false);
+    if (m_content->browserPage) m_content->browserPage->Show(false);
 }
 
 // --- Loading and cookies
@@ -188,26 +193,28 @@ void WebPage::OnLeave() {
 bool WebPage::Initialised() const { return m_content->initialised; }
 
 void WebPage::Load(const std::string& address) {
-    if (!m_content->browser) {
+    if (!m_content->browserPage) {
         // The page loads this address once it has a browser.
         initialAddress = address;
         return;
     }
     m_content->loadCalled = true;
-    m_content->browser->Load(address);
+    m_content->browserPage->Load(address);
 }
 
 void WebPage::Reload() {
-    if (m_content->browser) m_content->browser->Reload();
+    if (m_content->browserPage) m_content->browserPage->Reload();
 }
 void WebPage::Stop() {
-    if (m_content->browser) m_content->browser->Stop();
+    if (m_content->browserPage) m_content->browserPage->Stop();
 }
 void WebPage::GoBack() {
-    if (m_content->browser) m_content->browser->GoBack();
+    if (m_content->browserPage) m_content->browserPage->GoBack();
 }
-bool WebPage::CanGoBack() const { return m_content->browser && m_content->browser->CanGoBack(); }
-std::string WebPage::Address() const { return m_content->browser ? m_content->browser->Address() : ""; }
+bool WebPage::CanGoBack() const { return m_content->browserPage && m_content->browserPage->CanGoBack(); }
+std::string WebPage::Address() const {
+    return m_content->browserPage ? m_content->browserPage->Address() : "";
+}
 
 void WebPage::SetCookie(WebStore store, const std::string& address, const std::string& cookie) {
     if (Browser* browser = Browser::Current()) browser->SetCookie(store, address, cookie);
@@ -225,6 +232,8 @@ void WebPage::GetCookies(WebStore store, const std::string& address,
 
 // --- Pointers
 
+/// Returns the pointer's position in pixels of the page, even if it's beyond the edges of the page's image.
+/// Returns `std::nullopt` if the pointer misses the plane of the image.
 std::optional<Vector2> WebPage::Content::PointOnPage(const ui::PointerData& data,
                                                      const Camera* camera) const {
     const RectangleTransform* rectangle = RectangleTransform::Of(m_page.Owner());
@@ -240,13 +249,14 @@ std::optional<Vector2> WebPage::Content::PointOnPage(const ui::PointerData& data
                    shareFromTop * static_cast<float>(m_size.height)};
 }
 
+/// Sends a pointer event to the page. `camera`: the camera through which the pointer hits the page's canvas.
 void WebPage::Content::SendPointer(PagePointer::Kind kind, const ui::PointerData& data,
                                    const Camera* camera) {
     const std::optional<Vector2> position = PointOnPage(data, camera);
-    if (!browser || !position) return;
+    if (!browserPage || !position) return;
 
-    // On phones and headsets, let a mouse or laser scroll by dragging, as a finger does, since there is no
-    // wheel.
+    // Phones and headsets have no mouse wheel. So let a mouse or laser scroll by dragging there, as a finger
+    // does.
     const bool isFinger = data.id >= 0;
     const bool actsAsFinger = isFinger || GetBuildProfile() != BuildProfile::Desktop;
     PagePointer pointer{.kind = kind,
@@ -262,9 +272,10 @@ void WebPage::Content::SendPointer(PagePointer::Kind kind, const ui::PointerData
     // Skip movements to the same position.
     if (kind == PagePointer::Kind::Move && pointer == m_lastPointer) return;
     m_lastPointer = pointer;
-    browser->SendPointer(pointer);
+    browserPage->SendPointer(pointer);
 }
 
+/// Counts a press at `position` as a click of its own, or as the next one of a double or triple click.
 void WebPage::Content::CountClick(Vector2 position) {
     const double now = Application::Get().clock.UnscaledTime();
     const bool continuesSeries =
@@ -274,12 +285,14 @@ void WebPage::Content::CountClick(Vector2 position) {
     m_pressPosition = position;
 }
 
+/// Releases the mouse button or finger that is pressing the page, at the pointer's last position. Also called
+/// when the component is disabled during a press.
 void WebPage::Content::ReleasePointer() {
     if (!IsPressed()) return;
     m_lastPointer.kind = PagePointer::Kind::Up;
     m_lastPointer.clicks = m_clicks;
-    if (browser) browser->SendPointer(m_lastPointer);
-    button = -1;
+    if (browserPage) browserPage->SendPointer(m_lastPointer);
+    button = PagePointer::NoButton;
 }
 
 void WebPage::OnPointerDown(ui::PointerData& data) {
@@ -287,7 +300,7 @@ void WebPage::OnPointerDown(ui::PointerData& data) {
     if (m_content->IsPressed()) return;
     m_content->pointerId = data.id;
     m_content->button = data.button;
-    m_content->wantsKeys = true;
+    m_content->wasPressed = true;
     m_content->SendPointer(PagePointer::Kind::Down, data, data.PressCamera());
 }
 
@@ -305,6 +318,7 @@ void WebPage::OnPointerMove(ui::PointerData& data) {
 }
 
 void WebPage::OnPointerExit(ui::PointerData& data) {
+    // While the page is pressed, OnDrag() sends the movements.
     if (m_content->IsPressed()) return;
     // Send the pointer's position even though it's outside the image, so that nothing on the page stays
     // highlighted.
@@ -324,22 +338,23 @@ void WebPage::OnScroll(ui::PointerData& data) {
 
 // --- Keys
 
-bool WebPage::IsEditing() const { return m_content->browser && m_content->browser->IsEditing(); }
+bool WebPage::IsEditing() const { return m_content->browserPage && m_content->browserPage->IsEditing(); }
 
 void WebPage::ProcessKey(const ui::KeyEvent& key) {
-    if (!m_content->browser) return;
+    if (!m_content->browserPage) return;
     if (TypesText(key))
-        m_content->browser->SendText(ToUtf8(std::u32string(1, key.character)));
+        m_content->browserPage->SendText(ToUtf8(std::u32string(1, key.character)));
     else
-        m_content->browser->SendKey(key);
+        m_content->browserPage->SendKey(key);
 }
 
+/// Called in every frame while the page is selected. Sends the typed keys to the page.
 void WebPage::OnUpdateSelected(ui::EventData& data) {
     // Collect consecutive characters and send them to the page as one text, since an input method can enter a
     // whole text at once.
     std::u32string typed;
     const auto sendTyped = [&] {
-        if (!typed.empty()) m_content->browser->SendText(ToUtf8(typed));
+        if (!typed.empty()) m_content->browserPage->SendText(ToUtf8(typed));
         typed.clear();
     };
 
@@ -356,12 +371,13 @@ void WebPage::OnUpdateSelected(ui::EventData& data) {
     sendTyped();
 }
 
-void WebPage::OnDeselect(ui::EventData&) { m_content->wantsKeys = false; }
+void WebPage::OnDeselect(ui::EventData&) { m_content->wasPressed = false; }
 
 // --- Start and end
 
 void web::Start(Application& application) {
     ComponentType::Register<WebPage>();
+    // A test may have set a browser of its own.
     if (!g_browser) {
         g_chromium = std::make_shared<Chromium>();
         g_browser = g_chromium.get();
@@ -374,7 +390,9 @@ void web::Start(Application& application) {
 
 void web::Stop() {
     if (!g_chromium) return;
+    // A test may have replaced the browser.
     if (g_browser == g_chromium.get()) g_browser = nullptr;
+    // Pages that still exist keep `g_chromium` alive, so end the browser process here.
     g_chromium->End();
     g_chromium = nullptr;
 }

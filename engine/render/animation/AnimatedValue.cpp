@@ -10,10 +10,11 @@ std::deque<AnimatedValue>& AnimatedValue::All() {
     return all;
 }
 
+/// Registers a value, unless that has been done already.
 void AnimatedValue::Add(AnimatedValue value) {
     for (const AnimatedValue& known : All()) {
-        // Each pair of getter and setter has its own `m_find`.
-        const bool isRegistered = known.m_name == value.m_name && known.m_find == value.m_find;
+        // Each pair of getter and setter has an `m_findHolder` of its own, so it identifies the pair.
+        const bool isRegistered = known.m_name == value.m_name && known.m_findHolder == value.m_findHolder;
         if (isRegistered) return;
     }
     // Find() searches from the front, so that the latest registration is used.
@@ -23,7 +24,7 @@ void AnimatedValue::Add(AnimatedValue value) {
 const AnimatedValue* AnimatedValue::Find(SceneObject& object, std::string_view name, Component*& holder) {
     for (const AnimatedValue& value : All()) {
         if (value.m_name != name) continue;
-        holder = value.m_find(object);
+        holder = value.m_findHolder(object);
         if (holder) return &value;
     }
     return nullptr;

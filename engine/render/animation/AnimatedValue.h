@@ -39,7 +39,7 @@ public:
 private:
     std::string m_name;
     /// Returns the object's component that has this value; null if there is none.
-    Component* (*m_find)(SceneObject&);
+    Component* (*m_findHolder)(SceneObject&);
 
     template <auto Get, auto Set>
     static AnimatedValue Make(std::string_view name);
@@ -55,6 +55,7 @@ private:
     template <typename C, typename T>
     static std::remove_cvref_t<T> TypeOf(void (C::*)(T));
 
+    /// Stores a value, such as a float or a Vector3, as four numbers.
     template <typename T>
     static Vector4 Pack(const T& value) {
         static_assert(std::is_trivially_copyable_v<T> && sizeof(T) <= sizeof(Vector4));
@@ -62,6 +63,8 @@ private:
         std::memcpy(static_cast<void*>(&numbers), &value, sizeof(T));
         return numbers;
     }
+    /// Returns the value that the numbers stand for. Normalises quaternions, since blending changes their
+    /// length.
     template <typename T>
     static T Unpack(const Vector4& numbers) {
         T value;
@@ -71,6 +74,7 @@ private:
     }
 };
 
+/// Makes a value from the getter and setter of a component class.
 template <auto Get, auto Set>
 AnimatedValue AnimatedValue::Make(std::string_view name) {
     using Holder = typename decltype(HolderOf(Set))::type;
@@ -83,12 +87,13 @@ AnimatedValue AnimatedValue::Make(std::string_view name) {
         auto& component = static_cast<Holder&>(holder);
         const Type next = Unpack<Type>(numbers);
         const Type current = (component.*Get)();
+        // Unchanged objects mustn't cause a redraw.
         const bool isUnchanged = current == next;
         if (!isUnchanged) (component.*Set)(next);
     };
     value.isRotation = std::is_same_v<Type, Quaternion>;
     value.m_name = name;
-    value.m_find = [](SceneObject& object) -> Component* { return object.GetComponent<Holder>(); };
+    value.m_findHolder = [](SceneObject& object) -> Component* { return object.GetComponent<Holder>(); };
     return value;
 }
 

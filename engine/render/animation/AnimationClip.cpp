@@ -22,17 +22,17 @@ bool AreFinite(const std::vector<float>& numbers) {
 }
 
 /// Throws an InvalidArgumentError if the track can't be played.
-void Check(const ClipData::Track& track) {
+void CheckTrack(const ClipData::Track& track) {
     if (!AreFinite(track.times) || !AreFinite(track.numbers))
         ThrowError(track, "contains a number that is infinite or NaN");
 
-    const size_t keyframes = track.times.size();
-    if (keyframes == 0 || !std::is_sorted(track.times.begin(), track.times.end()))
+    const size_t keyframeCount = track.times.size();
+    if (keyframeCount == 0 || !std::is_sorted(track.times.begin(), track.times.end()))
         ThrowError(track, "has no times, or they aren't in ascending order");
 
-    // All keyframes have equally many numbers, from one to four.
-    const size_t numbers = track.numbers.size();
-    if (numbers == 0 || numbers % keyframes != 0 || numbers / keyframes > 4)
+    // All keyframes need equally many numbers, and no more than fit into a Vector4.
+    const size_t numberCount = track.numbers.size();
+    if (numberCount == 0 || numberCount % keyframeCount != 0 || numberCount / keyframeCount > 4)
         ThrowError(track, "has a number of values that doesn't match its times");
 }
 
@@ -53,11 +53,11 @@ void AddRotation(ClipData::Track& track, float time, Vector3 degrees) {
 ClipData::Track EulerToQuaternions(const ClipData::Track& track) {
     // Limits in degrees: between two keyframes of the result, and between two of the given track.
     constexpr float WidestStep = 60, WidestTurn = 10 * 360;
-    const size_t keyframes = track.times.size();
-    if (track.numbers.size() != keyframes * 3) ThrowError(track, "needs three angles for each time");
+    const size_t keyframeCount = track.times.size();
+    if (track.numbers.size() != keyframeCount * 3) ThrowError(track, "needs three angles for each time");
 
     ClipData::Track result{track.node, "rotation", {}, {}};
-    for (size_t i = 0; i + 1 < keyframes; ++i) {
+    for (size_t i = 0; i + 1 < keyframeCount; ++i) {
         const Vector3 start = AnglesAt(track, i);
         const Vector3 turn = AnglesAt(track, i + 1) - start;
         const float widest = std::max({std::abs(turn.x), std::abs(turn.y), std::abs(turn.z)});
@@ -71,21 +71,21 @@ ClipData::Track EulerToQuaternions(const ClipData::Track& track) {
         }
     }
     // The loop adds the beginning of each turn, but not the end of the last one.
-    AddRotation(result, track.times.back(), AnglesAt(track, keyframes - 1));
+    AddRotation(result, track.times.back(), AnglesAt(track, keyframeCount - 1));
     return result;
 }
 
 /// Merges tracks that have the same number of keyframes. Returns one row for each keyframe, with one entry
 /// for each track.
-std::vector<Vector4> MergeTracks(const std::vector<const ClipData::Track*>& tracks, size_t keyframes) {
-    std::vector<Vector4> rows(keyframes * tracks.size());
+std::vector<Vector4> MergeTracks(const std::vector<const ClipData::Track*>& tracks, size_t keyframeCount) {
+    std::vector<Vector4> rows(keyframeCount * tracks.size());
     for (size_t i = 0; i < tracks.size(); ++i) {
         const ClipData::Track& track = *tracks[i];
         const bool isRotation = track.value == "rotation";
-        const size_t count = track.numbers.size() / keyframes;
-        for (size_t k = 0; k < keyframes; ++k) {
+        const size_t numbersPerKeyframe = track.numbers.size() / keyframeCount;
+        for (size_t k = 0; k < keyframeCount; ++k) {
             Vector4& value = rows[k * tracks.size() + i];
-            std::copy_n(&track.numbers[k * count], count, &value.x);
+            std::copy_n(&track.numbers[k * numbersPerKeyframe], numbersPerKeyframe, &value.x);
             if (!isRotation || k == 0) continue;
 
             // A quaternion and its negative are the same rotation. Store whichever is nearer to the previous
@@ -101,9 +101,10 @@ std::vector<Vector4> MergeTracks(const std::vector<const ClipData::Track*>& trac
 
 AnimationClip::AnimationClip(ClipData data)
     : name(std::move(data.name)), loops(data.loops), calls(std::move(data.calls)) {
+    // Tracks whose keyframes have the same times are stored together.
     std::map<std::vector<float>, std::vector<const ClipData::Track*>> tracksByTimes;
     for (ClipData::Track& track : data.tracks) {
-        Check(track);
+        CheckTrack(track);
         if (track.value == "euler") track = EulerToQuaternions(track);
         tracksByTimes[track.times].push_back(&track);
         length = std::max(length, track.times.back());
@@ -112,7 +113,8 @@ AnimationClip::AnimationClip(ClipData data)
     std::stable_sort(calls.begin(), calls.end(),
                      [](const auto& a, const auto& b) { return a.time < b.time; });
     for (const ClipData::Call& call : calls) length = std::max(length, call.time);
-    // The data may give a length of its own, longer or shorter than that.
+    // By default, the clip ends with its last keyframe or call. The data may give another length, longer or
+    // shorter.
     if (data.length > 0) length = data.length;
 
     for (const auto& [times, tracks] : tracksByTimes) {
@@ -133,12 +135,13 @@ float AnimationClip::ToClipTime(double time) const {
 
 void AnimationClip::Sample(float time, std::vector<Vector4>& values) const {
     values.resize(m_targets.size());
-    Vector4* out = values.data();
-    for (const auto& [times, rows, tracks] : m_timelines) {
+    Vector4* nextValue = values.data();
+    // Each timeline has tracks with the same keyframe times, and a row with their values for each time.
+    for (const auto& [times, rows, trackCount] : m_timelines) {
         // Find the row of the last keyframe that `time` has reached. Before the first keyframe, use that one.
         const auto next = std::upper_bound(times.begin(), times.end(), time);
         const size_t row = static_cast<size_t>(std::max<ptrdiff_t>(next - times.begin() - 1, 0));
-        const Vector4* from = &rows[row * tracks];
+        const Vector4* from = &rows[row * trackCount];
 
         // Interpolate between two keyframes. Before the first one and after the last one, nothing changes.
         const Vector4* to = from;
@@ -146,13 +149,15 @@ void AnimationClip::Sample(float time, std::vector<Vector4>& values) const {
         const bool isBetweenKeyframes = next != times.begin() && next != times.end();
         if (isBetweenKeyframes) {
             const float previousTime = *(next - 1);
-            to = from + tracks;
+            to = from + trackCount;
             progress = (time - previousTime) / (*next - previousTime);
         }
-        for (size_t i = 0; i < tracks; ++i) *out++ = from[i] * (1 - progress) + to[i] * progress;
+        for (size_t i = 0; i < trackCount; ++i) *nextValue++ = from[i] * (1 - progress) + to[i] * progress;
     }
 }
 
+/// Returns true if the last pose is the same as the first one, apart from rounding. Such a clip can be
+/// looped.
 bool AnimationClip::EndsAsItBegins() const {
     std::vector<Vector4> first, last;
     Sample(0, first);

@@ -83,7 +83,7 @@ private:
         std::vector<float> times;
         /// One row for each time, with one entry for each track.
         std::vector<Vector4> rows;
-        size_t tracks;
+        size_t trackCount;
     };
 
     std::vector<Timeline> m_timelines;

@@ -7,6 +7,7 @@
 namespace engine {
 
 void AnimationPose::Begin(Asset<AnimationClip> clip) {
+    // A channel is one value of one object that clips change. The blend starts from its present value.
     for (Channel& channel : m_channels) {
         const Component* holder = channel.holder.Get();
         if (!holder) {
@@ -15,27 +16,28 @@ void AnimationPose::Begin(Asset<AnimationClip> clip) {
             continue;
         }
         channel.from = channel.value->read(*holder);
-        // Other code may have changed the value since the last clip that used it. Clips that leave the value
-        // out blend back to this one.
-        if (!channel.isControlled) channel.rest = channel.from;
+        // Clips that leave the value out blend back to the original one, which other code may change while no
+        // clip uses it.
+        if (!channel.isAnimated) channel.original = channel.from;
     }
 
-    // Blend from the previous clip, which plays on meanwhile. If another blend is still running, start from
-    // the pose that it has reached instead.
-    const bool previousPlaysOn = m_shown == Shown::Clip && m_present.clip;
+    // The previous clip plays on while the pose blends away from it. But if that clip is itself still being
+    // blended in, the new blend starts from the pose that was reached, which stays fixed.
+    const bool previousPlaysOn = m_shown == Shown::Clip && m_current.clip;
     if (previousPlaysOn)
-        std::swap(m_former, m_present);
+        std::swap(m_previous, m_current);
     else
-        m_former.clip = nullptr;
+        m_previous.clip = nullptr;
     if (m_shown == Shown::Clip) m_shown = Shown::Blend;
 
-    m_present.clip = std::move(clip);
-    m_present.channels.clear();
-    if (!m_present.clip) return;
-    for (const AnimationClip::Target& target : m_present.clip->Targets())
-        m_present.channels.push_back(FindOrAddChannel(target, m_present.channels.size()));
+    m_current.clip = std::move(clip);
+    m_current.channels.clear();
+    if (!m_current.clip) return;
+    for (const AnimationClip::Target& target : m_current.clip->Targets())
+        m_current.channels.push_back(FindOrAddChannel(target, /*guess=*/m_current.channels.size()));
 }
 
+/// Returns the index of the channel for a value of an object. `guess`: the index to try first.
 uint32_t AnimationPose::FindOrAddChannel(const AnimationClip::Target& target, size_t guess) {
     // Clips of the same character mostly have the same targets in the same order, so try the same index
     // first.
@@ -52,10 +54,11 @@ uint32_t AnimationPose::FindOrAddChannel(const AnimationClip::Target& target, si
         // Makes Apply() look for the new channel's component.
         m_branchVersion.reset();
     }
-    m_channels[index].isControlled = true;
+    m_channels[index].isAnimated = true;
     return static_cast<uint32_t>(index);
 }
 
+/// Finds the components whose values the clips change. Clips give the names of their objects.
 void AnimationPose::FindHolders(SceneObject& root) {
     // If several objects have the same name, the first one counts. An empty name means the root.
     std::unordered_map<std::string_view, SceneObject*> byName{{"", &root}};
@@ -65,9 +68,12 @@ void AnimationPose::FindHolders(SceneObject& root) {
         const auto found = byName.find(channel.target.node);
         SetHolder(channel, found == byName.end() ? nullptr : found->second);
     }
+    // When objects are added or removed, this version changes, and Apply() searches again.
     m_branchVersion = root.Transform().BranchVersion();
 }
 
+/// Connects a channel to the component of `object` that has its value. `object` is null if no object has the
+/// channel's name.
 void AnimationPose::SetHolder(Channel& channel, SceneObject* object) {
     // The component that has the animated value, and how to read and write the value.
     Component* holder = nullptr;
@@ -86,29 +92,31 @@ void AnimationPose::SetHolder(Channel& channel, SceneObject* object) {
     channel.holder = holder;
     if (!holder) return;
 
-    channel.rest = value->read(*holder);
+    channel.original = value->read(*holder);
     // Each component class has its own AnimatedValue objects. So if `value` is the same as before, the new
     // component replaces one of the same class: then keep `from`, so that a running blend continues.
     const bool isReplacement = channel.value == value;
     channel.value = value;
-    if (!isReplacement) channel.from = channel.rest;
+    if (!isReplacement) channel.from = channel.original;
 }
 
-void AnimationPose::Apply(SceneObject& root, double time, double formerTime, float blendProgress) {
-    if (!m_present.clip) return;
+void AnimationPose::Apply(SceneObject& root, double time, double previousTime, float blendProgress) {
+    if (!m_current.clip) return;
+    // Search again after objects were added or removed.
     if (m_branchVersion != root.Transform().BranchVersion()) FindHolders(root);
 
     switch (m_shown) {
         case Shown::Nothing:
             // There is no earlier pose to blend from, so show the clip with its full weight.
-            Blend(time, formerTime, /*blendProgress=*/1);
+            Blend(time, previousTime, /*blendProgress=*/1);
             break;
         case Shown::Blend:
-            Blend(time, formerTime, blendProgress);
+            Blend(time, previousTime, blendProgress);
             break;
         case Shown::Clip:
-            Sample(m_present, time, &Channel::to);
-            for (const uint32_t index : m_present.channels) {
+            // Write only the clip's own values, since other code may change the others now.
+            Sample(m_current, time, &Channel::to);
+            for (const uint32_t index : m_current.channels) {
                 const Channel& channel = m_channels[index];
                 channel.WriteValue(channel.to);
             }
@@ -116,6 +124,7 @@ void AnimationPose::Apply(SceneObject& root, double time, double formerTime, flo
     }
 }
 
+/// Reads the values of a clip, and stores them in one member of its channels: `from` or `to`.
 void AnimationPose::Sample(const Source& source, double time, Vector4 Channel::*destination) {
     // Kept between calls to reuse its memory.
     static std::vector<Vector4>& values = *new std::vector<Vector4>;
@@ -123,15 +132,17 @@ void AnimationPose::Sample(const Source& source, double time, Vector4 Channel::*
     for (size_t i = 0; i < values.size(); ++i) m_channels[source.channels[i]].*destination = values[i];
 }
 
-void AnimationPose::Blend(double time, double formerTime, float blendProgress) {
-    // Values that the present clip leaves out go back to what they were before any clip changed them.
-    for (Channel& channel : m_channels) channel.to = channel.rest;
-    Sample(m_present, time, &Channel::to);
-    if (m_former.clip && blendProgress < 1) Sample(m_former, formerTime, &Channel::from);
+/// Shows a blend from the previous clip or a fixed pose (`from`) into the current clip (`to`).
+void AnimationPose::Blend(double time, double previousTime, float blendProgress) {
+    // Values that the current clip leaves out go back to what they were before any clip changed them.
+    for (Channel& channel : m_channels) channel.to = channel.original;
+    Sample(m_current, time, &Channel::to);
+    // If the previous clip plays on, its present pose replaces the fixed one.
+    if (m_previous.clip && blendProgress < 1) Sample(m_previous, previousTime, &Channel::from);
 
     const float weight = EaseInOut(blendProgress);
     for (Channel& channel : m_channels) {
-        if (!channel.isControlled || !channel.value) continue;
+        if (!channel.isAnimated || !channel.value) continue;
         // Negate one of two opposite quaternions, so that the rotation takes the shorter way.
         const bool isOpposite = channel.value->isRotation && Dot(channel.from, channel.to) < 0;
         const float sign = isOpposite ? -1 : 1;
@@ -140,11 +151,11 @@ void AnimationPose::Blend(double time, double formerTime, float blendProgress) {
     }
     if (blendProgress < 1) return;
 
-    // The blend is complete. From now on, other code may change the values that the present clip leaves out.
+    // The blend is complete. From now on, other code may change the values that the current clip leaves out.
     m_shown = Shown::Clip;
-    m_former.clip = nullptr;
-    for (Channel& channel : m_channels) channel.isControlled = false;
-    for (const uint32_t index : m_present.channels) m_channels[index].isControlled = true;
+    m_previous.clip = nullptr;
+    for (Channel& channel : m_channels) channel.isAnimated = false;
+    for (const uint32_t index : m_current.channels) m_channels[index].isAnimated = true;
 }
 
 }  // namespace engine

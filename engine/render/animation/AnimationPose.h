@@ -19,9 +19,10 @@ class AnimationPose {
 public:
     /// Starts the next clip. Apply() blends into it from the current pose.
     void Begin(Asset<AnimationClip> clip);
-    /// Applies the pose. `time`, `formerTime`: for how many seconds the present and the previous clip have
-    /// played. `blendProgress`: how far the blend into the present clip has got, from 0 to 1.
-    void Apply(SceneObject& root, double time, double formerTime, float blendProgress);
+    /// Applies the pose to `root` and the objects below it. `time`, `previousTime`: for how many seconds the
+    /// current and the previous clip have played. `blendProgress`: how far the blend into the current clip
+    /// has got, from 0 to 1.
+    void Apply(SceneObject& root, double time, double previousTime, float blendProgress);
 
 private:
     /// One value of one object that the clips change.
@@ -31,11 +32,11 @@ private:
         Ref<Component> holder;
         /// How to read and write the value. Stays set after `holder` was destroyed.
         const AnimatedValue* value = nullptr;
-        /// `rest`: the value before any clip changed it. `from`: the value from which the pose blends to the
-        /// new clip; it still changes if the previous clip plays on. `to`: the value that was shown last.
-        Vector4 rest, from, to;
+        /// `original`: the value before any clip changed it. `from`: the value from which the pose blends to
+        /// the new clip; it still changes if the previous clip plays on. `to`: the value that was shown last.
+        Vector4 original, from, to;
         /// True while clips control the value; false while other code may change it.
-        bool isControlled = false;
+        bool isAnimated = false;
         /// True once a warning was logged that the object has no such value.
         bool hasWarned = false;
 
@@ -51,21 +52,16 @@ private:
     /// What Apply() shows: nothing until its first call, then a single clip, or a blend into one.
     enum class Shown { Nothing, Clip, Blend };
 
-    /// Returns the index of the target's channel. `guess`: the index to try first.
     uint32_t FindOrAddChannel(const AnimationClip::Target& target, size_t guess);
-    /// Finds the components of all channels again.
     void FindHolders(SceneObject& root);
-    /// Connects the channel to the component of `object` that has its value. `object` is null if there is no
-    /// object with the channel's name.
     void SetHolder(Channel& channel, SceneObject* object);
-    /// Reads the values of a clip, and stores them in one member of its channels: `from` or `to`.
     void Sample(const Source& source, double time, Vector4 Channel::*destination);
-    void Blend(double time, double formerTime, float blendProgress);
+    void Blend(double time, double previousTime, float blendProgress);
 
-    Source m_present;
+    Source m_current;
     /// The previous clip, which plays on during the blend. If its `clip` is null, the blend starts from a
     /// fixed pose.
-    Source m_former;
+    Source m_previous;
     Shown m_shown = Shown::Nothing;
     std::vector<Channel> m_channels;
     /// The root's BranchVersion() when FindHolders() last ran; empty to run it again.

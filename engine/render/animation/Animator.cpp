@@ -23,9 +23,10 @@ struct AnimatorList {
             Animator& animator = *All()[i];
             animator.Advance(seconds * animator.speed);
         }
+        // Apply the poses after all calls, which may start other states.
         for (size_t i = 0; i < All().size(); ++i) {
             Animator& animator = *All()[i];
-            animator.m_pose.Apply(animator.Owner(), animator.m_current.time, animator.m_former.time,
+            animator.m_pose.Apply(animator.Owner(), animator.m_current.time, animator.m_previous.time,
                                   animator.m_blend);
         }
     }
@@ -48,6 +49,8 @@ void Animator::OnJoin() {
 
 void Animator::OnLeave() { std::erase(AnimatorList::All(), this); }
 
+/// Starts a state at `progress` (0 to 1) of its clip, and blends into it for `seconds`. Changes nothing if
+/// there is no such state.
 void Animator::Enter(std::string_view state, float seconds, float progress) {
     const auto found =
         std::find_if(states.begin(), states.end(), [&](const auto& s) { return s.name == state; });
@@ -57,7 +60,7 @@ void Animator::Enter(std::string_view state, float seconds, float progress) {
     }
 
     m_pose.Begin(found->clip);
-    m_former = m_current;
+    m_previous = m_current;
     m_current.state = static_cast<int>(found - states.begin());
     m_current.time = found->clip ? progress * found->clip->length : 0;
     // Without a blend, the new state has its full weight at once.
@@ -79,7 +82,8 @@ Animator::Info Animator::Current() const {
     info.name = state->name;
     info.hash = Hash(state->name);
     info.length = state->speed > 0 ? length / state->speed : length;
-    // A state without a clip, or with an empty one, counts as played once.
+    // `time` already advances at the state's speed, so divide it by the clip's own length. A state without a
+    // clip, or with an empty one, counts as played once.
     info.progress = length > 0 ? static_cast<float>(m_current.time / length) : 1;
     return info;
 }
@@ -96,12 +100,13 @@ float Animator::Parameter(const std::string& name) const {
 
 // --- Playing, once a frame
 
+/// Plays on by `seconds` and makes the clip's calls. AnimationPose::Apply() shows the result later.
 void Animator::Advance(float seconds) {
     const bool isBlending = m_blend < 1;
     if (isBlending) {
         m_blend = std::min(m_blend + seconds / m_blendSeconds, 1.0f);
-        // The former clip plays on until the blend is complete.
-        if (const AnimatorState* former = StateOf(m_former)) m_former.time += seconds * former->speed;
+        // The previous clip plays on until the blend is complete.
+        if (const AnimatorState* previous = StateOf(m_previous)) m_previous.time += seconds * previous->speed;
     }
 
     const AnimatorState* state = StateOf(m_current);
@@ -110,9 +115,10 @@ void Animator::Advance(float seconds) {
     const double before = m_current.time;
     m_current.time += seconds * state->speed;
 
-    // Copy the name of the next state now, because the clip's calls may change `states`.
-    const bool hasEnded = !clip->loops && before <= clip->length && m_current.time >= clip->length;
-    const std::string next = hasEnded ? state->next : std::string();
+    // The time goes on counting after the end, so check that the clip ends in this frame. Copy the name of
+    // the next state now, because the clip's calls may change `states`.
+    const bool endsNow = !clip->loops && before <= clip->length && m_current.time >= clip->length;
+    const std::string next = endsNow ? state->next : std::string();
     if (!clip->calls.empty()) {
         const bool isStillPlaying = RunDueCalls(state->clip, before);
         if (!isStillPlaying) return;
@@ -134,12 +140,16 @@ bool HasReached(const AnimationClip& clip, double moment, double before, double 
 
 }  // namespace
 
+/// Makes the clip's calls (see ClipData::Call) that have become due since the playing time `before`. Returns
+/// false if one of them started another state or disabled the animator. `clip` is a copy, because a call may
+/// remove the state.
 bool Animator::RunDueCalls(Asset<AnimationClip> clip, double before) {
     const Playback now = m_current;
     for (const ClipData::Call& call : clip->calls) {
         if (!HasReached(*clip, call.time, before, now.time)) continue;
         CallOperation(call);
-        // The call may have disabled this animator, or started another state or the same one again.
+        // The call may have disabled this animator or started a state. If that is the same state again, its
+        // time has been set back.
         const bool isStillPlaying =
             ActiveAndEnabled() && m_current.state == now.state && m_current.time == now.time;
         if (!isStillPlaying) return false;
@@ -147,6 +157,7 @@ bool Animator::RunDueCalls(Asset<AnimationClip> clip, double before) {
     return true;
 }
 
+/// Makes the call on the first component of this object that has such an operation.
 void Animator::CallOperation(const ClipData::Call& call) {
     for (Component* component : Owner().Components()) {
         if (!component->Type().HasOperation(call.operation)) continue;

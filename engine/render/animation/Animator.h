@@ -89,15 +89,11 @@ private:
     void Enter(std::string_view state, float seconds, float progress);
     /// Returns null if there is no such state.
     const AnimatorState* StateOf(const Playback& playback) const;
-    /// Plays on by `seconds`, which includes making the clip's calls. The pose is applied later.
     void Advance(float seconds);
-    /// Runs the clip's calls (see ClipData::Call) that have become due since the playing time `before`.
-    /// Returns false if one of them started another state or disabled the animator.
     bool RunDueCalls(Asset<AnimationClip> clip, double before);
-    /// Makes the call on the first component of this object that has such an operation.
     void CallOperation(const ClipData::Call& call);
 
-    Playback m_current, m_former;
+    Playback m_current, m_previous;
     /// `m_blend`: weight of the current state, from 0 to 1. `m_blendSeconds`: duration of the whole blend.
     float m_blend = 1, m_blendSeconds = 0;
     AnimationPose m_pose;

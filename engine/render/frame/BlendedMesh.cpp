@@ -13,29 +13,32 @@ BlendedMesh::~BlendedMesh() {
     DiscardGpuObject(GpuObject::Buffer, m_normalBuffer);
 }
 
-uint32_t BlendedMesh::VertexArrayFor(SkinnedMeshRenderer& renderer, const GpuMesh& gpu) {
+uint32_t BlendedMesh::VertexArrayFor(SkinnedMeshRenderer& renderer, const GpuMesh& gpuMesh) {
     const Mesh& mesh = *renderer.Mesh();
     const bool hasBlendShapes = mesh.BlendShapeCount() > 0 && !renderer.weights.empty();
-    if (!hasBlendShapes) return gpu.vertexArray;
+    if (!hasBlendShapes) return gpuMesh.vertexArray;
 
     if (!renderer.m_blended) renderer.m_blended = std::make_shared<BlendedMesh>();
     BlendedMesh& blended = *renderer.m_blended;
 
-    const bool isSameMesh = blended.m_mesh == &mesh && blended.m_meshVersion == gpu.version;
+    const bool isSameMesh = blended.m_mesh == &mesh && blended.m_meshVersion == gpuMesh.version;
     const bool isUpToDate = isSameMesh && blended.m_weightsVersion == renderer.m_weightsVersion;
     if (!isUpToDate) {
         blended.m_mesh = &mesh;
-        blended.m_meshVersion = gpu.version;
+        blended.m_meshVersion = gpuMesh.version;
         blended.m_weightsVersion = renderer.m_weightsVersion;
+        // If all weights are 0, this leaves the positions empty, and there is nothing to upload.
         blended.ApplyBlendShapes(renderer);
-        if (!blended.m_positions.empty()) blended.Upload(mesh, gpu, isSameMesh);
+        if (!blended.m_positions.empty()) blended.Upload(mesh, gpuMesh, isSameMesh);
     }
 
     const bool areAllWeightsZero = blended.m_positions.empty();
-    return areAllWeightsZero ? gpu.vertexArray : blended.m_vertexArray;
+    return areAllWeightsZero ? gpuMesh.vertexArray : blended.m_vertexArray;
 }
 
-void BlendedMesh::Upload(const Mesh& mesh, const GpuMesh& gpu, bool isSameMesh) {
+/// Uploads the blended positions and normals. `isSameMesh`: false if the mesh has changed since the last
+/// call.
+void BlendedMesh::Upload(const Mesh& mesh, const GpuMesh& gpuMesh, bool isSameMesh) {
     FillBuffer(GL_ARRAY_BUFFER, m_positionBuffer, m_positionBufferSize, m_positions.data(),
                m_positions.size() * sizeof(Vector3));
     FillBuffer(GL_ARRAY_BUFFER, m_normalBuffer, m_normalBufferSize, m_normals.data(),
@@ -43,8 +46,9 @@ void BlendedMesh::Upload(const Mesh& mesh, const GpuMesh& gpu, bool isSameMesh) 
 
     // The vertex array refers to the buffers, so it stays valid when only their content changes.
     const bool hasVertexArray = isSameMesh && m_vertexArray != 0;
+    const bool hasNormals = !m_normals.empty();
     if (!hasVertexArray)
-        gpu.SetUpVertexArray(mesh, m_vertexArray, m_positionBuffer, m_normals.empty() ? 0 : m_normalBuffer);
+        gpuMesh.SetUpVertexArray(mesh, m_vertexArray, m_positionBuffer, hasNormals ? m_normalBuffer : 0);
 }
 
 /// Calculates `m_positions` and `m_normals` from the weights. Leaves both empty if all weights are 0.

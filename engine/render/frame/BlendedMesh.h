@@ -17,14 +17,12 @@ class BlendedMesh {
 public:
     ~BlendedMesh();
 
-    /// Returns the vertex array to draw the renderer with: that of `mesh` while all weights are 0.
-    static uint32_t VertexArrayFor(SkinnedMeshRenderer& renderer, const GpuMesh& mesh);
+    /// Returns the vertex array to draw the renderer with: that of `gpuMesh` while all weights are 0.
+    static uint32_t VertexArrayFor(SkinnedMeshRenderer& renderer, const GpuMesh& gpuMesh);
 
 private:
     void ApplyBlendShapes(const SkinnedMeshRenderer& renderer);
-    /// Uploads `m_positions` and `m_normals`. `isSameMesh`: false if the mesh has changed since the last
-    /// update.
-    void Upload(const Mesh& mesh, const GpuMesh& gpu, bool isSameMesh);
+    void Upload(const Mesh& mesh, const GpuMesh& gpuMesh, bool isSameMesh);
 
     uint32_t m_vertexArray = 0, m_positionBuffer = 0, m_normalBuffer = 0;
     /// Sizes of the buffers in bytes.

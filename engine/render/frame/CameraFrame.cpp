@@ -62,7 +62,7 @@ struct CurrentFrameScope {
     ~CurrentFrameScope() {
         --g_frameDepth;
         // If this frame was drawn in the middle of another one, that one continues now. Upload its view
-        // again.
+        // again, because shaders still have the view of this frame.
         if (const CameraFrame* outer = CameraFrame::Current()) outer->UploadView();
     }
 };
@@ -84,6 +84,7 @@ void CameraFrame::Run(Camera& camera) {
     const bool hasGpuContext = gl.DrawElements != nullptr;
     if (!hasGpuContext) return;
 
+    // Listeners may still move the camera, so ViewOf() is called after this.
     Lifecycle::NotifyListeners(camera.Owner(), &CameraListener::OnBeforeCulling);
     const Asset<RenderTexture> target = camera.target ? camera.target : Screen();
     if (!target) return;
@@ -93,6 +94,7 @@ void CameraFrame::Run(Camera& camera) {
     frame.Draw(camera, ViewOf(camera), target, camera.PixelRectangle());
 }
 
+/// Draws the surroundings of the camera into all six faces of `cube`.
 void CameraFrame::DrawCubeFaces(Camera& camera, const CubeTexture& cube) {
     const bool hasGpuContext = gl.DrawElements != nullptr;
     if (!hasGpuContext) return;
@@ -119,28 +121,30 @@ void CameraFrame::DrawCubeFaces(Camera& camera, const CubeTexture& cube) {
         view.projection.m[0] = 1;
         view.projection.m[5] = -1;
         view.upsideDown = true;
-        view.exact = true;
+        view.exact = true;  // at full size, whatever the settings say
         frame.Draw(camera, view, picture, WholeOf(*picture));
 
         const GpuTexture& from = GpuTexture::Prepare(picture.Get());
         const uint32_t to = GpuTexture::Prepare(&cube).name;
-        // Copy the whole picture. OpenGL takes the number of a face as a depth in the cube texture.
-        gl.CopyImageSubData(from.name, from.target, 0, 0, 0, 0, to, GL_TEXTURE_CUBE_MAP, 0, 0, 0, face, size,
-                            size, 1);
+        CopyLayer({.name = from.name, .target = from.target},
+                  {.name = to, .target = GL_TEXTURE_CUBE_MAP, .layer = face}, size, size);
     }
     RenderTexture::ReleaseTemporary(picture);
 }
 
+/// Draws what is visible in `view` to the rectangle `area` of the target, in pixels. `camera` has the
+/// settings.
 void CameraFrame::Draw(Camera& camera, const View& view, const Asset<RenderTexture>& target,
-                       const Rectangle& part) {
-    if (part.width < 1 || part.height < 1) return;
+                       const Rectangle& area) {
+    if (area.width < 1 || area.height < 1) return;
     m_camera = &camera;
     m_view = view;
+    // Render passes read the combined settings of the scene's volumes.
     VolumeBase::CombineSettings();
     const TemporaryTextures::Scope scope(m_temporaries);
-    const Asset<RenderTexture> activeBefore = RenderTexture::Active();
+    const Asset<RenderTexture> previousTarget = RenderTexture::Active();
 
-    MakeTargets(target, part);
+    MakeTargets(target, area);
     QueuePasses();
     VisibilityListener::NotifyBeforeDrawn(camera, view);
     FindVisible();
@@ -150,14 +154,17 @@ void CameraFrame::Draw(Camera& camera, const View& view, const Asset<RenderTextu
     Lifecycle::NotifyListeners(camera.Owner(), &CameraListener::OnAfterDrawing);
     CleanUp();
     const Asset<RenderTexture> picture = RunImageHooks();
-    DeliverPicture(picture, target, part);
+    DeliverPicture(picture, target, area);
 
-    RenderTexture::SetActive(activeBefore);
+    RenderTexture::SetActive(previousTarget);
 }
 
+/// Copies the finished frame to the rectangle `area` of the target, or keeps it for TakeKeptPicture().
+/// `picture`: the result of the last image hook, or `m_colour` if there are no hooks.
 void CameraFrame::DeliverPicture(const Asset<RenderTexture>& picture, const Asset<RenderTexture>& target,
-                                 const Rectangle& part) {
-    // If multisampling is too expensive for this device, smooth the edges in the final copy instead.
+                                 const Rectangle& area) {
+    // If the settings ask for multisampling, but it's too expensive for this device, smooth the edges in the
+    // final copy instead.
     const bool needsSmoothing = m_data.target.samples > 1 && Limits().samples == 1;
     const bool isScaled = m_data.renderScale != 1;
     const bool isForScreen = target == Screen();
@@ -165,7 +172,7 @@ void CameraFrame::DeliverPicture(const Asset<RenderTexture>& picture, const Asse
     // After KeepPicture(true), the caller of TakeKeptPicture() makes the final copy, when it adds the UI.
     // That only works for frames that cover the whole screen in its resolution and still need smoothing.
     const bool isKept =
-        g_keepsPicture && needsSmoothing && !isScaled && isForScreen && part == WholeOf(*target);
+        g_keepsPicture && needsSmoothing && !isScaled && isForScreen && area == WholeOf(*target);
     if (isKept) {
         g_keepsPicture = false;
         if (picture != m_colour) RenderTexture::ReleaseTemporary(m_colour);
@@ -175,22 +182,24 @@ void CameraFrame::DeliverPicture(const Asset<RenderTexture>& picture, const Asse
         // overwritten now.
         if (isForScreen) FinishShowingScreen();
         const Material& copy = needsSmoothing ? AntiAliasingMaterial(isScaled) : BlitMaterial();
-        DrawFullScreen(picture.Get(), *target, copy, /*pass=*/0, &part);
+        DrawFullScreen(picture.Get(), *target, copy, /*pass=*/0, &area);
         if (picture != m_colour) RenderTexture::ReleaseTemporary(picture);
         RenderTexture::ReleaseTemporary(m_colour);
     }
     m_colour = nullptr;
 }
 
-void CameraFrame::MakeTargets(const Asset<RenderTexture>& target, const Rectangle& part) {
+/// Chooses the frame's size and format, and creates the texture into which it's drawn. Later, that is copied
+/// to `area` of the target.
+void CameraFrame::MakeTargets(const Asset<RenderTexture>& target, const Rectangle& area) {
     const PipelineSettings& settings = LivePipeline();
     // Exact views, such as those for cube textures, are drawn at full size and without multisampling.
     const float scale = m_view.exact ? 1 : settings.renderScale;
     const auto scaled = [&](float size) { return std::max(1, static_cast<int>(std::lround(size * scale))); };
     m_data.camera = m_camera;
     m_data.renderScale = scale;
-    m_data.target = {.width = scaled(part.width),
-                     .height = scaled(part.height),
+    m_data.target = {.width = scaled(area.width),
+                     .height = scaled(area.height),
                      .format = m_camera->hdr ? TextureFormat::RgbaHalf : TextureFormat::Rgba8,
                      .depthBits = 32,
                      .samples = m_view.exact ? 1 : std::max(1, settings.samples)};
@@ -199,15 +208,18 @@ void CameraFrame::MakeTargets(const Asset<RenderTexture>& target, const Rectangl
     m_view.width = m_data.target.width;
     m_view.height = m_data.target.height;
 
+    // Temporary textures are cleared already. If the camera shows the sky, DrawSky() fills the background.
     m_colour = RenderTexture::GetTemporary(m_data.target);
     if (m_camera->clear == CameraClear::Colour) {
         ClearTarget(*m_colour, /*colour=*/true, /*depth=*/false, m_camera->background);
-    } else if (m_camera->clear != CameraClear::Sky && part == WholeOf(*target)) {
-        // The camera draws over what its target already shows, so begin with a copy of that.
+    } else if (m_camera->clear != CameraClear::Sky && area == WholeOf(*target)) {
+        // The camera draws over what its target already shows, so begin with a copy of that. This is only
+        // done for cameras that draw to their whole target.
         DrawFullScreen(target.Get(), *m_colour, BlitMaterial());
     }
 }
 
+/// Collects the render features' passes for this frame, and sorts them by `event`.
 void CameraFrame::QueuePasses() {
     std::vector<RenderPass*>& passes = m_queue.m_passes;
     passes.clear();
@@ -231,6 +243,7 @@ void CameraFrame::QueuePasses() {
         TextureFilter::Point);
 }
 
+/// Finds the objects and lights that the frame needs, and draws the shadow map.
 void CameraFrame::FindVisible() {
     DrawWorld::Get().UpdateRenderers();
     m_lighting.ChooseLights(m_view.position);
@@ -239,21 +252,23 @@ void CameraFrame::FindVisible() {
     const bool isNested = g_frameDepth > 1;
     if (!isNested) {
         const Light* sun = m_lighting.sun;
-        PreparedMaterial::shadowless = !sun || !sun->shadows || sun->shadowStrength <= 0;
+        PreparedMaterial::sceneHasNoShadows = !sun || !sun->shadows || sun->shadowStrength <= 0;
     }
 
-    // Find what the camera sees, and what the parts of the shadow map need that are drawn in this frame.
+    // Find what the camera sees, and what casts shadows. The shadow map has a part for near and one for far
+    // shadows. On slow devices, the far part is reused for some frames, and only the near one is drawn.
     m_frameData.Clear();
     const PipelineSettings& settings = LivePipeline();
-    // Cameras with a SmallPicture draw no shadows.
+    // A SmallPicture makes its camera cheaper, by leaving out the shadows.
     const float shadowDistance = m_camera->GetComponent<SmallPicture>() ? 0 : settings.shadowDistance;
-    const size_t shadowParts =
+    const size_t shadowPartsToDraw =
         m_shadow.PlaceSunViews(m_view, m_lighting, shadowDistance, settings.shadowSize);
-    const View* views[] = {&m_view, &m_shadow.PartView(0), &m_shadow.PartView(1)};
-    m_visible.Find({views, 1 + shadowParts}, m_lighting, m_frameData);
+    const View* views[] = {&m_view, &m_shadow.PartView(ShadowMap::NearPart),
+                           &m_shadow.PartView(ShadowMap::FarPart)};
+    m_visible.Find({views, 1 + shadowPartsToDraw}, m_lighting, m_frameData);
     m_frameData.Upload();
 
-    if (shadowParts > 0) m_shadow.Draw(shadowParts, m_visible, m_frameData);
+    if (shadowPartsToDraw > 0) m_shadow.Draw(shadowPartsToDraw, m_visible, m_frameData);
 
     m_viewData = MakeViewData(m_view, m_lighting);
     m_shadow.FillViewData(m_viewData);
@@ -265,6 +280,7 @@ void CameraFrame::UploadView() const {
     UploadViewData(m_viewData);
 }
 
+/// Draws the opaque objects, the sky and the transparent objects, and runs the render passes in between.
 void CameraFrame::RunStages() {
     const std::vector<RenderPass*>& passes = m_queue.m_passes;
     // Use deferred shading unless a pass draws before the opaque objects. The light is calculated for all
@@ -288,16 +304,17 @@ void CameraFrame::RunStages() {
     runPassesBefore(INT32_MAX);
 }
 
+/// Runs a render pass, which draws into the target that it chooses in Configure().
 void CameraFrame::RunPass(RenderPass& pass) {
     CatchAndLog("Render pass", [&] {
         // Configure() may choose a target and a colour to clear it with. By default, the pass draws over what
         // the camera has drawn.
         pass.m_target = {};
-        pass.m_clears = false;
+        pass.m_clearsTarget = false;
         CommandBuffer& commands = CommandBuffer::TakeFromPool("Configure");
         pass.Configure(commands, m_data.target);
         commands.SetTarget(pass.m_target ? pass.m_target : TargetHandle(TargetHandle::Place::Camera));
-        if (pass.m_clears) commands.Clear(/*depth=*/true, /*colour=*/true, pass.m_clear);
+        if (pass.m_clearsTarget) commands.Clear(/*depth=*/true, /*colour=*/true, pass.m_clearColour);
         commands.Execute();
         CommandBuffer::ReturnToPool(commands);
 
@@ -336,11 +353,12 @@ bool CameraFrame::DrawFiltered(const DrawFilter& filter) {
     }
 
     BindTarget(*RenderTexture::Active(), /*depth=*/true);
-    visible.List(0).DrawFiltered(visible.Items(), filter, filter.material ? &replacements : nullptr, data,
-                                 m_view.upsideDown);
+    visible.CameraList().DrawFiltered(visible.Items(), filter, filter.material ? &replacements : nullptr,
+                                      data, m_view.upsideDown);
     return true;
 }
 
+/// Lets the render passes clean up, and releases the temporary textures that they have left.
 void CameraFrame::CleanUp() {
     if (m_queue.m_passes.empty()) return;
     CommandBuffer& commands = CommandBuffer::TakeFromPool("FrameCleanup");
@@ -351,6 +369,8 @@ void CameraFrame::CleanUp() {
     m_temporaries.ReleaseAll();
 }
 
+/// Runs the camera's image hooks, one after the other. Returns the last one's result, or `m_colour` if there
+/// are no hooks.
 Asset<RenderTexture> CameraFrame::RunImageHooks() {
     Asset<RenderTexture> picture = m_colour;
     const std::vector<Component*>& components = m_camera->Owner().Components();
@@ -372,13 +392,14 @@ Asset<RenderTexture> CameraFrame::RunImageHooks() {
 
 // --- The built-in stages
 
+/// Draws the opaque objects that use deferred shading. DrawOpaque() calculates their light.
 void CameraFrame::DrawGBuffer() {
-    m_surfaces = RenderTexture::GetTemporary(
+    m_gBuffer = RenderTexture::GetTemporary(
         {.width = m_data.target.width, .height = m_data.target.height, .format = TextureFormat::Numbers});
     // The G-buffer has no depth buffer of its own, and the next stages need the depths.
-    BindTarget(*m_surfaces, *m_colour);
-    m_visible.List(0).DrawQueues(m_visible.Items(), /*lowest=*/0, LastOpaqueQueue, m_frameData,
-                                 m_view.upsideDown, DrawList::Kind::Deferred);
+    BindTarget(*m_gBuffer, *m_colour);
+    m_visible.CameraList().DrawQueues(m_visible.Items(), /*lowest=*/0, LastOpaqueQueue, m_frameData,
+                                      m_view.upsideDown, DrawList::Kind::Deferred);
     // Send the previous frame to the window now. That waits until the driver has finished all commands, but
     // costs no extra time: the next step calculates the light, and needs the finished G-buffer anyway.
     FinishShowingScreen();
@@ -388,16 +409,16 @@ void CameraFrame::DrawOpaque() {
     // With deferred shading, most objects are in the G-buffer already. Calculate their light, and then draw
     // only the others. Without it, draw all.
     std::optional<DrawList::Kind> kind;
-    if (m_surfaces) {
-        DrawBackground(DeferredLightMaterial(), m_surfaces.Get());
+    if (m_gBuffer) {
+        DrawBackground(DeferredLightMaterial(), m_gBuffer.Get());
         // Let the driver begin to calculate the light while this thread prepares the next draw calls.
         gl.Flush();
-        RenderTexture::ReleaseTemporary(m_surfaces);
-        m_surfaces = nullptr;
+        RenderTexture::ReleaseTemporary(m_gBuffer);
+        m_gBuffer = nullptr;
         kind = DrawList::Kind::Forward;
     }
-    m_visible.List(0).DrawQueues(m_visible.Items(), /*lowest=*/0, LastOpaqueQueue, m_frameData,
-                                 m_view.upsideDown, kind);
+    m_visible.CameraList().DrawQueues(m_visible.Items(), /*lowest=*/0, LastOpaqueQueue, m_frameData,
+                                      m_view.upsideDown, kind);
 
     if (!m_queue.m_passes.empty()) CopyDepth();
 }
@@ -418,12 +439,13 @@ void CameraFrame::DrawSky() {
 }
 
 void CameraFrame::DrawTransparent() {
-    m_visible.List(0).DrawQueues(m_visible.Items(), LastOpaqueQueue + 1, /*highest=*/INT32_MAX, m_frameData,
-                                 m_view.upsideDown);
+    m_visible.CameraList().DrawQueues(m_visible.Items(), LastOpaqueQueue + 1, /*highest=*/INT32_MAX,
+                                      m_frameData, m_view.upsideDown);
 }
 
 /// Copies the depth buffer, for passes that read depths while they draw into the camera's target.
 void CameraFrame::CopyDepth() {
+    // QueuePasses() has requested this texture, but a pass may have released it already.
     const Asset<RenderTexture>* copy = m_temporaries.Find("_CameraDepthTexture");
     if (!copy) return;
 

@@ -39,19 +39,16 @@ private:
         void (CameraFrame::*draw)();
     };
 
-    void Draw(Camera& camera, const View& view, const Asset<RenderTexture>& target, const Rectangle& part);
+    void Draw(Camera & camera, const View& view, const Asset<RenderTexture>& target, const Rectangle& area);
     void QueuePasses();
-    void MakeTargets(const Asset<RenderTexture>& target, const Rectangle& part);
+    void MakeTargets(const Asset<RenderTexture>& target, const Rectangle& area);
     void FindVisible();
     void RunStages();
     void RunPass(RenderPass& pass);
     void CleanUp();
-    /// Runs the camera's image hooks, one after the other. Returns the last one's result, or `m_colour` if
-    /// there are no hooks.
     Asset<RenderTexture> RunImageHooks();
-    /// Copies the finished frame to `part` of the target, or keeps it for TakeKeptPicture().
     void DeliverPicture(const Asset<RenderTexture>& picture, const Asset<RenderTexture>& target,
-                        const Rectangle& part);
+                        const Rectangle& area);
 
     void DrawGBuffer();
     void DrawOpaque();
@@ -69,7 +66,7 @@ private:
     TemporaryTextures m_temporaries;
     Asset<RenderTexture> m_colour;
     /// The G-buffer for deferred shading, until the light has been calculated from it; otherwise null.
-    Asset<RenderTexture> m_surfaces;
+    Asset<RenderTexture> m_gBuffer;
     FrameData m_frameData;
     Lighting m_lighting;
     ShadowMap m_shadow;

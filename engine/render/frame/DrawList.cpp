@@ -18,31 +18,33 @@ namespace {
 /// Draws items one after the other, and only sets the state that differs from the previous item.
 class Drawer {
 public:
-    explicit Drawer(const FrameData& data) : m_data(data), m_instances(data.InstanceBuffer()) {}
+    explicit Drawer(const FrameData& data) : m_data(data), m_instanceBuffer(data.InstanceBuffer()) {}
 
+    /// Draws `count` instances of an item, from index `instance` in FrameData on.
     [[gnu::always_inline]] void Draw(const DrawItem& item, PreparedMaterial::Pass* preparedPass,
                                      bool mirrored, uint32_t instance, uint32_t count) {
-        // Set what differs from the previous item.
-        if (preparedPass != m_pass || item.block != m_block) BindMaterial(item, preparedPass);
+        // Set what differs from the previous item, which the members describe.
+        if (preparedPass != m_boundPass || item.block != m_boundBlock) BindMaterial(item, preparedPass);
         if (mirrored != m_state.mirrored) {
             m_state.mirrored = mirrored;
             gpuState.Set(m_state);
         }
-        if (item.bones != m_bones) BindBones(item.bones);
+        if (item.bones != m_boundBones) BindBones(item.bones);
         // Successive items are often sub-meshes of one object, which share the vertex array and the instance:
         // don't bind them again.
-        if (item.vertexArray != m_vertexArray || instance != m_instance)
+        if (item.vertexArray != m_boundVertexArray || instance != m_boundInstance)
             BindInstance(item.vertexArray, instance);
 
         const auto indices = static_cast<GLsizei>(item.range.count);
         const GLenum indexType = item.wideIndices ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT;
-        // OpenGL takes the offset in the index buffer as a pointer.
+        // The first index is given by its offset in the index buffer, in bytes. OpenGL takes it as a pointer.
         const auto* offset = reinterpret_cast<const void*>(static_cast<uintptr_t>(item.range.first));
         if (count == 1)
             gl.DrawElements(item.mode, indices, indexType, offset);
         else
             gl.DrawElementsInstanced(item.mode, indices, indexType, offset, static_cast<GLsizei>(count));
 
+        // Software renderers only begin to draw when the commands are flushed.
         m_unflushedTriangles += item.range.count / 3 * count;
         if (Limits().trianglesPerFlush > 0 && m_unflushedTriangles >= Limits().trianglesPerFlush) {
             m_unflushedTriangles = 0;
@@ -51,20 +53,25 @@ public:
     }
 
 private:
+    /// Sets the shader program, its values and the render state for an item. Uploads only those values that
+    /// the program doesn't still have from the previous item.
     void BindMaterial(const DrawItem& item, PreparedMaterial::Pass* preparedPass) {
-        const bool isSameProgram = m_pass && m_pass->program == preparedPass->program;
+        // The program still has the values of the previous item. They are right if that had the same
+        // material, or if the program has no values at all.
+        const bool isSameProgram = m_boundPass && m_boundPass->program == preparedPass->program;
         const bool hasSameValues =
-            isSameProgram && (m_pass == preparedPass || preparedPass->program->uniforms.empty());
-        // The previous item's property block has replaced values in the program.
-        const bool hasBlockValues = m_block != nullptr;
+            isSameProgram && (m_boundPass == preparedPass || preparedPass->program->uniforms.empty());
+        // But if the previous item had a property block, this has replaced some of them.
+        const bool hasBlockValues = m_boundBlock != nullptr;
         if (hasSameValues && !hasBlockValues) {
             if (item.block) UploadBlock(*preparedPass, *item.block);
         } else {
-            const PreparedMaterial::Pass* before = isSameProgram && !hasBlockValues ? m_pass : nullptr;
+            // UploadValues() leaves out the global and default values that the program has from `before`.
+            const PreparedMaterial::Pass* before = isSameProgram && !hasBlockValues ? m_boundPass : nullptr;
             UploadValues(*preparedPass, item.block, before);
         }
-        m_pass = preparedPass;
-        m_block = item.block;
+        m_boundPass = preparedPass;
+        m_boundBlock = item.block;
 
         // Draw() sets `mirrored`, which depends on the object, not on the material.
         const bool mirrored = m_state.mirrored;
@@ -72,69 +79,77 @@ private:
         m_state.mirrored = mirrored;
         gpuState.Set(m_state);
     }
+    /// Makes shaders read the vertices of a mesh, and the InstanceData from index `instance` on. Draw() calls
+    /// this only if one of them has changed.
     void BindInstance(uint32_t vertexArray, uint32_t instance) {
-        m_vertexArray = vertexArray;
-        m_instance = instance;
+        m_boundVertexArray = vertexArray;
+        m_boundInstance = instance;
         gpuState.BindVertexArray(vertexArray);
-        gl.BindVertexBuffer(InstanceBinding, m_instances,
+        gl.BindVertexBuffer(InstanceBinding, m_instanceBuffer,
                             static_cast<GLintptr>(instance * sizeof(InstanceData)), sizeof(InstanceData));
     }
+    /// Makes shaders read the bones that begin at the offset `bones`, or FrameData::None for none.
     void BindBones(uint32_t bones) {
-        m_bones = bones;
+        m_boundBones = bones;
+        constexpr size_t MatrixSize = 3 * sizeof(Vector4);
         if (bones != FrameData::None)
-            gl.BindBufferRange(GL_UNIFORM_BUFFER, BonesBlockPlace, m_data.BoneBuffer(), bones,
-                               FrameData::MostBones * 3 * sizeof(Vector4));
+            gl.BindBufferRange(GL_UNIFORM_BUFFER, BonesBlockBinding, m_data.BoneBuffer(), bones,
+                               FrameData::MostBones * MatrixSize);
     }
 
     const FrameData& m_data;
     /// The buffer with the InstanceData of all items.
-    const uint32_t m_instances;
+    const uint32_t m_instanceBuffer;
     // What the previous item was drawn with.
-    const PreparedMaterial::Pass* m_pass = nullptr;
-    const ShaderValues* m_block = nullptr;
-    uint32_t m_bones = FrameData::None, m_vertexArray = 0, m_instance = 0;
+    const PreparedMaterial::Pass* m_boundPass = nullptr;
+    const ShaderValues* m_boundBlock = nullptr;
+    uint32_t m_boundBones = FrameData::None, m_boundVertexArray = 0, m_boundInstance = 0;
     RenderState m_state;
     /// Number of triangles since the last flush. The driver may not have begun to draw them; see
     /// GpuLimits::trianglesPerFlush.
     uint32_t m_unflushedTriangles = 0;
 };
 
-/// A digit for a radix sort: up to three ranges of a number's bits, packed side by side.
+/// A digit for a radix sort: up to three ranges of a number's bits, packed side by side. Bits between the
+/// ranges are left out, because they're equal in all numbers.
 struct Digit {
-    static constexpr int MostBits = 11;
+    static constexpr int MostBits = 11, MostRanges = 3;
 
     /// For each range: its lowest bit in the number, its lowest bit in the digit, and a mask of its length.
-    int from[3] = {}, to[3] = {};
-    uint64_t mask[3] = {};
+    int shiftInNumber[MostRanges] = {}, shiftInDigit[MostRanges] = {};
+    uint64_t mask[MostRanges] = {};
     /// Number of values that the digit can have.
     uint32_t size;
 
-    /// Creates a digit from the lowest bits that are set in `wanted`, as many as fit. Clears these bits in
-    /// `wanted`, so that the next digit can be created from the rest.
-    explicit Digit(uint64_t& wanted) {
-        int bits = 0;
-        for (int i = 0; i < 3 && wanted != 0 && bits < MostBits; ++i) {
+    /// Creates a digit from the lowest bits that are set in `unsortedBits`, as many as fit. Clears these bits
+    /// there, so that the next digit can be created from the rest.
+    explicit Digit(uint64_t& unsortedBits) {
+        int digitLength = 0;
+        for (int i = 0; i < MostRanges && unsortedBits != 0 && digitLength < MostBits; ++i) {
             // Take the next range of set bits, or as much of it as fits.
-            from[i] = std::countr_zero(wanted);
-            const int length = std::min(std::countr_one(wanted >> from[i]), MostBits - bits);
+            shiftInNumber[i] = std::countr_zero(unsortedBits);
+            const int length =
+                std::min(std::countr_one(unsortedBits >> shiftInNumber[i]), MostBits - digitLength);
             mask[i] = (1ull << length) - 1;
-            to[i] = bits;
-            bits += length;
-            wanted &= ~(mask[i] << from[i]);
+            shiftInDigit[i] = digitLength;
+            digitLength += length;
+            unsortedBits &= ~(mask[i] << shiftInNumber[i]);
         }
-        size = 1u << bits;
+        size = 1u << digitLength;
     }
-    /// Returns the digit's value in `number`.
+    /// Returns the digit's value in `number`: the ranges of its bits, side by side.
     uint32_t Extract(uint64_t number) const {
-        return static_cast<uint32_t>((number >> from[0] & mask[0]) | (number >> from[1] & mask[1]) << to[1] |
-                                     (number >> from[2] & mask[2]) << to[2]);
+        return static_cast<uint32_t>((number >> shiftInNumber[0] & mask[0]) |
+                                     (number >> shiftInNumber[1] & mask[1]) << shiftInDigit[1] |
+                                     (number >> shiftInNumber[2] & mask[2]) << shiftInDigit[2]);
     }
 };
 
-/// Returns the pass to draw an item with, or null if the filter leaves the item out. `replacements`: as in
-/// DrawList::DrawFiltered().
+/// Returns the pass to draw an item with, or null if the filter leaves the item out. `replacements`: the
+/// passes to draw plain and skinned meshes with, or null to use that of the item.
 PreparedMaterial::Pass* FindFilteredPass(const DrawItem& item, const DrawFilter& filter,
                                          const std::array<PreparedMaterial::Pass*, 2>* replacements) {
+    // `filter.passes` only selects the items. It doesn't say which pass they're drawn with.
     const Shader* shader = item.pass->preparedMaterial->shader;
     const auto hasPass = [&](const std::string& pass) { return shader && shader->FindPass(pass) >= 0; };
     if (!filter.passes.empty() && std::ranges::none_of(filter.passes, hasPass)) return nullptr;
@@ -146,40 +161,40 @@ PreparedMaterial::Pass* FindFilteredPass(const DrawItem& item, const DrawFilter&
 
 }  // namespace
 
-/// Sorts the keys with a radix sort. Its digits contain only bits in which the keys differ, so a single digit
-/// is mostly enough.
+/// Uses a radix sort. Its digits contain only bits in which the keys differ, so a single digit is mostly
+/// enough.
 void DrawList::Sort() {
-    // If the keys are the same as last time, `m_order` is still right.
-    const bool isUnchanged = m_added == m_addedBefore;
+    // If the keys are the same as last time, `m_sortedKeys` is still right.
+    const bool isUnchanged = m_addedKeys == m_previousKeys;
     if (isUnchanged) return;
-    m_order = m_added;
+    m_sortedKeys = m_addedKeys;
     // Keep the keys in the order in which they were added, to compare them with those of the next frame.
-    std::swap(m_added, m_addedBefore);
-    if (m_order.empty()) return;
-    m_spare.resize(m_order.size());
+    std::swap(m_addedKeys, m_previousKeys);
+    if (m_sortedKeys.empty()) return;
+    m_spareKeys.resize(m_sortedKeys.size());
 
     // Find the bits in which the keys differ. The items' indices don't matter for the order.
     uint64_t differing = 0;
-    const uint64_t first = m_order.front();
-    for (const uint64_t key : m_order) differing |= key ^ first;
+    const uint64_t first = m_sortedKeys.front();
+    for (const uint64_t key : m_sortedKeys) differing |= key ^ first;
     differing &= ~ItemMask;
 
     while (differing != 0) {
         const Digit digit(differing);  // clears its bits in `differing`
 
         // Count the keys with each value of the digit, and calculate from that where they begin.
-        uint32_t places[1 << Digit::MostBits];
-        std::fill_n(places, digit.size, 0);
-        for (const uint64_t key : m_order) ++places[digit.Extract(key)];
+        uint32_t positions[1 << Digit::MostBits];
+        std::fill_n(positions, digit.size, 0);
+        for (const uint64_t key : m_sortedKeys) ++positions[digit.Extract(key)];
         uint32_t begin = 0;
         for (uint32_t value = 0; value < digit.size; ++value) {
-            const uint32_t count = places[value];
-            places[value] = begin;
+            const uint32_t count = positions[value];
+            positions[value] = begin;
             begin += count;
         }
 
-        for (const uint64_t key : m_order) m_spare[places[digit.Extract(key)]++] = key;
-        std::swap(m_order, m_spare);
+        for (const uint64_t key : m_sortedKeys) m_spareKeys[positions[digit.Extract(key)]++] = key;
+        std::swap(m_sortedKeys, m_spareKeys);
     }
 }
 
@@ -187,7 +202,7 @@ void render::SetInstancing(bool on) { DrawList::instancing = on; }
 
 void DrawList::BatchItems(std::span<DrawItem> items, PreparedMaterial::Pass* DrawItem::*preparedPass,
                           FrameData& data) {
-    const auto itemAt = [&](size_t i) -> const DrawItem& { return items[m_order[i] & ItemMask]; };
+    const auto itemAt = [&](size_t i) -> const DrawItem& { return items[m_sortedKeys[i] & ItemMask]; };
     // Items with a property block or with bones need a call of their own, because their values differ.
     const auto canShareCall = [&](const DrawItem& a, const DrawItem& b) {
         return a.vertexArray == b.vertexArray && a.*preparedPass == b.*preparedPass && !a.block && !b.block &&
@@ -197,65 +212,70 @@ void DrawList::BatchItems(std::span<DrawItem> items, PreparedMaterial::Pass* Dra
 
     m_calls.clear();
     size_t begin = 0;
-    while (begin < m_order.size()) {
+    while (begin < m_sortedKeys.size()) {
         // Find the items from `begin` on that can be drawn in one call.
         const DrawItem& first = itemAt(begin);
         size_t end = begin + 1;
-        while (instancing && end < m_order.size() && canShareCall(first, itemAt(end))) ++end;
+        while (instancing && end < m_sortedKeys.size() && canShareCall(first, itemAt(end))) ++end;
 
-        const uint64_t key = m_order[begin];
-        Call& call = m_calls.emplace_back(static_cast<uint32_t>(key & ItemMask), first.instance,
-                                          first.instances, static_cast<int>(key >> QueueShift));
+        const uint64_t key = m_sortedKeys[begin];
+        Call& call = m_calls.emplace_back(static_cast<uint32_t>(key & ItemMask), first.firstInstance,
+                                          first.instanceCount, static_cast<int>(key >> QueueShift));
         const bool hasSeveralItems = end != begin + 1;
-        // A row is a linked list of equal renderers, whose instances aren't in `data` yet.
-        const bool hasRow = first.row != FrameData::None;
-        if (hasSeveralItems || hasRow) GatherInstances(items, {&m_order[begin], end - begin}, call, data);
+        // A chain lists further renderers with the same mesh and material. Their instances aren't in `data`
+        // yet.
+        const bool hasChain = first.chain != FrameData::None;
+        if (hasSeveralItems || hasChain)
+            GatherInstances(items, {&m_sortedKeys[begin], end - begin}, call, data);
         begin = end;
     }
 }
 
+/// Stores the instances of several items side by side in `data`, so that `call` can draw all of them.
+/// `order`: the sort keys of the items, which contain their indices.
 void DrawList::GatherInstances(std::span<DrawItem> items, std::span<const uint64_t> order, Call& call,
                                FrameData& data) {
     // Find the range that contains the instances of all items.
     uint32_t first = UINT32_MAX, end = 0, count = 0;
-    bool hasRows = false;
+    bool hasChains = false;
     for (const uint64_t key : order) {
         const DrawItem& item = items[key & ItemMask];
-        first = std::min(first, item.instance);
-        end = std::max(end, item.instance + item.instances);
-        count += item.instances;
-        hasRows |= item.row != FrameData::None;
+        first = std::min(first, item.firstInstance);
+        end = std::max(end, item.firstInstance + item.instanceCount);
+        count += item.instanceCount;
+        hasChains |= item.chain != FrameData::None;
     }
 
-    // The range can be drawn as it is, unless other instances lie in between, or some items have a row: a
-    // linked list of equal renderers, whose instances aren't in `data` yet. Then copy all of them to the end
-    // of `data`.
+    // The range can be drawn as it is, unless other instances lie in between, or some items have a chain:
+    // further renderers with the same mesh and material, whose instances aren't in `data` yet. Then copy all
+    // of them to the end of `data`.
     const bool hasGaps = end - first != count;
-    if (hasRows || hasGaps) {
+    if (hasChains || hasGaps) {
         first = data.InstanceCount();
         for (const uint64_t key : order) {
             DrawItem& item = items[key & ItemMask];
             const uint32_t copy = data.InstanceCount();
-            data.CopyInstances(item.instance, item.instances);
-            data.AddRowInstances(item.row);
-            item.row = FrameData::None;
+            data.CopyInstances(item.firstInstance, item.instanceCount);
+            data.AddChainInstances(item.chain);
+            item.chain = FrameData::None;  // its instances are in `data` now
 
-            // Make the item refer to the copies, unless an earlier view has done so. The next view mostly
-            // combines the same items, and then finds their instances side by side already.
+            // The next view mostly combines the same items. Make them refer to the copies, so that it finds
+            // the instances side by side. Only the first view does this.
             if (item.gathered) continue;
             item.gathered = true;
-            item.instance = copy;
-            item.instances = data.InstanceCount() - copy;
+            item.firstInstance = copy;
+            item.instanceCount = data.InstanceCount() - copy;
         }
         count = data.InstanceCount() - first;
     }
-    call.instance = first;
+    call.firstInstance = first;
     call.count = count;
 }
 
 void DrawList::DrawQueues(std::span<const DrawItem> items, int lowest, int highest, const FrameData& data,
                           bool upsideDown, std::optional<Kind> kind) const {
     Drawer drawer(data);
+    // The calls are sorted by queue.
     auto call = std::ranges::lower_bound(m_calls, lowest, {}, &Call::queue);
     for (; call != m_calls.end() && call->queue <= highest; ++call) {
         const DrawItem& item = items[call->item];
@@ -264,8 +284,10 @@ void DrawList::DrawQueues(std::span<const DrawItem> items, int lowest, int highe
 
         // For deferred shading, items have another pass, which writes the G-buffer.
         PreparedMaterial::Pass* preparedPass = kind == Kind::Deferred ? item.surface : item.pass;
-        // An upside-down picture reverses the winding of triangles, as mirroring does.
-        drawer.Draw(item, preparedPass, item.mirrored != upsideDown, call->instance, call->count);
+        // Mirroring an object reverses the winding of its triangles, and so does drawing upside down. Both
+        // together cancel each other out.
+        const bool isWindingReversed = item.mirrored != upsideDown;
+        drawer.Draw(item, preparedPass, isWindingReversed, call->firstInstance, call->count);
     }
 }
 
@@ -277,16 +299,19 @@ void DrawList::DrawFiltered(std::span<const DrawItem> items, const DrawFilter& f
         const DrawItem& item = items[call.item];
         PreparedMaterial::Pass* preparedPass = FindFilteredPass(item, filter, replacements);
         if (!preparedPass) return;
-        // An upside-down picture reverses the winding of triangles, as mirroring does.
-        drawer.Draw(item, preparedPass, item.mirrored != upsideDown, call.instance, call.count);
+        // Mirroring an object reverses the winding of its triangles, and so does drawing upside down. Both
+        // together cancel each other out.
+        const bool isWindingReversed = item.mirrored != upsideDown;
+        drawer.Draw(item, preparedPass, isWindingReversed, call.firstInstance, call.count);
     };
 
     // Draw one queue after the other.
     auto call = std::ranges::lower_bound(m_calls, filter.lowestQueue, {}, &Call::queue);
     while (call != m_calls.end() && call->queue <= filter.highestQueue) {
         const auto nextQueue = std::ranges::upper_bound(call, m_calls.end(), call->queue, {}, &Call::queue);
-        // Reverse only opaque items. Transparent ones are already sorted from far to near.
-        if (filter.backToFront && call->queue <= LastOpaqueQueue)
+        // Opaque items are sorted from near to far. Transparent ones are from far to near already.
+        const bool needsReversing = filter.backToFront && call->queue <= LastOpaqueQueue;
+        if (needsReversing)
             std::for_each(std::reverse_iterator(nextQueue), std::reverse_iterator(call), draw);
         else
             std::for_each(call, nextQueue, draw);
@@ -294,11 +319,12 @@ void DrawList::DrawFiltered(std::span<const DrawItem> items, const DrawFilter& f
     }
 }
 
+/// Draws all items into the shadow map, each with its material's pass for shadows.
 void DrawList::DrawShadow(std::span<const DrawItem> items, const FrameData& data) const {
     Drawer drawer(data);
     for (const Call& call : m_calls) {
         const DrawItem& item = items[call.item];
-        drawer.Draw(item, item.shadow, item.mirrored, call.instance, call.count);
+        drawer.Draw(item, item.shadow, item.mirrored, call.firstInstance, call.count);
     }
 }
 

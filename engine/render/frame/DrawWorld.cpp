@@ -13,6 +13,7 @@ namespace {
 
 /// Four floats in a SIMD register.
 using Four = float __attribute__((vector_size(16)));
+/// Four integers in a SIMD register: bit masks, or the results of comparisons (-1 for true, 0 for false).
 using FourFlags = int32_t __attribute__((vector_size(16)));
 
 Four Load(const float* from) {
@@ -66,11 +67,11 @@ void WriteRows(const Matrix& matrix, float* rows) {
 // --- The table of renderers
 
 void DrawWorld::Add(Renderer& renderer) {
-    const bool isAdded = renderer.m_place != UINT32_MAX;
+    const bool isAdded = renderer.m_drawIndex != UINT32_MAX;
     if (isAdded) return;
 
     // The new entry is stale: the next UpdateRenderers() fills in its data.
-    renderer.m_place = static_cast<uint32_t>(m_entries.size());
+    renderer.m_drawIndex = static_cast<uint32_t>(m_entries.size());
     m_entries.push_back({.renderer = &renderer, .next = None, .stale = true});
     m_drawables.push_back({.skinned = renderer.AsSkinned() != nullptr});
     m_instances.emplace_back();
@@ -81,67 +82,77 @@ void DrawWorld::Add(Renderer& renderer) {
     if (blocks > m_blocks.size()) m_blocks.resize(blocks);
     m_groups.resize((m_blocks.size() + GroupSize - 1) / GroupSize);
 
-    if (m_isTracking) TrackAnchor(renderer.m_place);
+    // Make the renderer's transform report when it moves. If tracking is off, UpdateRenderers() does this
+    // when it begins to track.
+    if (m_isTracking) TrackAnchor(renderer.m_drawIndex);
 }
 
+/// Removes a renderer from all lists. The last renderer gets its index.
 void DrawWorld::Remove(Renderer& renderer) {
-    const size_t place = renderer.m_place;
-    if (place >= m_entries.size()) return;
-    UntrackAnchor(renderer.m_place);
+    const size_t index = renderer.m_drawIndex;
+    if (index >= m_entries.size()) return;  // the renderer isn't in the lists
+    UntrackAnchor(renderer.m_drawIndex);
 
-    // The last entry moves to the free place. All entries that follow the same transform (their anchor) are
-    // in a linked list, so change the link that leads to the moved entry.
+    // The last entry moves to `index`. All entries that follow the same transform (their anchor) are in a
+    // linked list, so change the link that leads to the moved entry. There are no such lists while tracking
+    // is off.
     const size_t last = m_entries.size() - 1;
-    if (place != last) {
+    if (index != last) {
         uint32_t* link = &m_anchors[m_entries[last].anchor].first;
         while (*link != last && *link != None) link = &m_entries[*link].next;
-        if (*link == last) *link = renderer.m_place;
+        if (*link == last) *link = renderer.m_drawIndex;
     }
 
-    m_entries[place] = std::move(m_entries[last]);
-    m_entries[place].renderer->m_place = static_cast<uint32_t>(place);
-    m_drawables[place] = m_drawables[last];
-    m_instances[place] = m_instances[last];
-    SetBounds(place, BoundsAt(last));
+    m_entries[index] = std::move(m_entries[last]);
+    m_entries[index].renderer->m_drawIndex = static_cast<uint32_t>(index);
+    m_drawables[index] = m_drawables[last];
+    m_instances[index] = m_instances[last];
+    SetBounds(index, BoundsAt(last));
     // The box around the last entry's former neighbours may be smaller now.
     MarkBoxStale(last);
 
     m_entries.pop_back();
     m_drawables.pop_back();
     m_instances.pop_back();
-    renderer.m_place = UINT32_MAX;
+    renderer.m_drawIndex = UINT32_MAX;
     ++m_changesSinceSort;
 }
 
 void DrawWorld::OnRendererChanged(const Renderer& renderer) {
-    if (renderer.m_place >= m_entries.size()) return;
-    m_entries[renderer.m_place].stale = m_someStale = true;
+    if (renderer.m_drawIndex >= m_entries.size()) return;
+    m_entries[renderer.m_drawIndex].stale = m_someStale = true;
 }
 
 void DrawWorld::OnPropertyBlockChanged(const Renderer& renderer) {
-    const uint32_t place = renderer.m_place;
-    if (place >= m_entries.size()) return;
-    // Update() does this for stale entries.
-    if (!m_entries[place].stale) UpdateInstanceValues(place);
+    const uint32_t index = renderer.m_drawIndex;
+    if (index >= m_entries.size()) return;  // the renderer isn't in the lists
+    // For stale entries, the next UpdateRenderers() does this.
+    if (!m_entries[index].stale) UpdateInstanceValues(index);
 }
 
+/// Makes the next UpdateRenderers() update the objects with this material, because another shader may read
+/// other values for each object (see ShaderSource::instanceValues).
 void DrawWorld::OnShaderChanged(const Material& material) {
     for (Entry& entry : m_entries) {
-        // Only the first material's shader decides which instance values an object has.
+        // If an object has several materials, the first one's shader decides which values these are.
         const std::vector<Asset<Material>>& materials = entry.renderer->sharedMaterials;
         if (materials.empty() || materials[0].Get() != &material) continue;
         entry.stale = m_someStale = true;
     }
 }
 
+/// Makes the next UpdateRenderers() update the objects with this mesh.
 void DrawWorld::OnBoundsChanged(const Mesh& mesh) {
     for (size_t i = 0; i < m_drawables.size(); ++i) {
         if (m_drawables[i].mesh == &mesh) m_entries[i].stale = m_someStale = true;
     }
 }
 
+/// Forgets a mesh that is being destroyed.
 void DrawWorld::OnMeshDestroyed(const Mesh& mesh) {
+    // The next UpdateRenderers() reduces the bounds of these renderers to a single point.
     OnBoundsChanged(mesh);
+    // Nothing may use the mesh until then.
     for (Drawable& drawable : m_drawables) {
         if (drawable.mesh == &mesh) drawable.mesh = nullptr;
     }
@@ -151,11 +162,12 @@ void DrawWorld::OnMeshDestroyed(const Mesh& mesh) {
 
 /// Makes an entry follow its renderer's anchor: when this transform moves, MoveTracker reports it, and the
 /// entry's bounds are updated.
-void DrawWorld::TrackAnchor(uint32_t place) {
-    Entry& entry = m_entries[place];
+void DrawWorld::TrackAnchor(uint32_t index) {
+    Entry& entry = m_entries[index];
     Transform& anchor = entry.renderer->Anchor();
 
-    // Transforms that other renderers follow already have a number: their index in `m_anchors`.
+    // Transforms that other renderers follow already have a number: their index in `m_anchors`, which is
+    // never 0.
     uint32_t number = MoveTracker::DrawingNumber(anchor);
     if (number == 0) {
         if (m_freeAnchors.empty()) {
@@ -171,17 +183,18 @@ void DrawWorld::TrackAnchor(uint32_t place) {
     // Insert the entry at the front of the anchor's list.
     entry.anchor = number;
     entry.next = m_anchors[number].first;
-    m_anchors[number].first = place;
+    m_anchors[number].first = index;
 }
 
-void DrawWorld::UntrackAnchor(uint32_t place) {
-    Entry& entry = m_entries[place];
+/// Makes an entry no longer follow its anchor. An anchor that no entry follows stops reporting its moves.
+void DrawWorld::UntrackAnchor(uint32_t index) {
+    Entry& entry = m_entries[index];
     if (entry.anchor == 0) return;
 
     // Remove the entry from the anchor's list.
     Anchor& anchor = m_anchors[entry.anchor];
     uint32_t* link = &anchor.first;
-    while (*link != place) link = &m_entries[*link].next;
+    while (*link != index) link = &m_entries[*link].next;
     *link = entry.next;
 
     const bool isUnused = anchor.first == None;
@@ -198,7 +211,7 @@ void DrawWorld::UpdateRenderers() {
     // If the renderers' transforms don't report their moves yet, make them do so from now on.
     if (!m_isTracking) {
         m_isTracking = true;
-        for (uint32_t place = 0; place < m_entries.size(); ++place) TrackAnchor(place);
+        for (uint32_t index = 0; index < m_entries.size(); ++index) TrackAnchor(index);
     }
 
     std::vector<uint32_t>& moved = MoveTracker::MovedForDrawing();
@@ -207,8 +220,8 @@ void DrawWorld::UpdateRenderers() {
 
     if (m_someStale) {
         m_someStale = false;
-        for (uint32_t place = 0; place < m_entries.size(); ++place) {
-            if (m_entries[place].stale) Update(place);
+        for (uint32_t index = 0; index < m_entries.size(); ++index) {
+            if (m_entries[index].stale) Update(index);
         }
     }
 
@@ -218,46 +231,50 @@ void DrawWorld::UpdateRenderers() {
     UpdateBoxes();
 }
 
+/// Updates all renderers that follow an anchor (a transform), after it has moved or was destroyed.
+/// `anchorNumber`: its index in `m_anchors`.
 void DrawWorld::UpdateFollowers(uint32_t anchorNumber) {
     Transform* anchor = m_anchors[anchorNumber].transform.Get();
-    uint32_t place = m_anchors[anchorNumber].first;
-    while (place != None) {
-        Entry& entry = m_entries[place];
+    uint32_t index = m_anchors[anchorNumber].first;
+    while (index != None) {
+        Entry& entry = m_entries[index];
         // Update() may move the entry to another anchor's list.
         const uint32_t next = entry.next;
         if (entry.stale || !anchor) {
             // If the anchor was destroyed, Update() makes the renderer follow its own object instead.
-            Update(place);
+            Update(index);
         } else {
             // Count the first move as a change of the order, because SortByPosition() puts renderers that
             // move last.
             if (!entry.moves) ++m_changesSinceSort;
             entry.moves = true;
-            UpdateTransform(place, *anchor);
+            UpdateTransform(index, *anchor);
         }
-        place = next;
+        index = next;
     }
 }
 
 void DrawWorld::StopTracking() {
     if (!m_isTracking) return;
     m_isTracking = false;
-    for (uint32_t place = 0; place < m_entries.size(); ++place) {
-        UntrackAnchor(place);
+    for (uint32_t index = 0; index < m_entries.size(); ++index) {
+        UntrackAnchor(index);
         // The renderer may move unnoticed until tracking begins again. Update its data then.
-        m_entries[place].stale = m_someStale = true;
+        m_entries[index].stale = m_someStale = true;
     }
     MoveTracker::MovedForDrawing().clear();
 }
 
-void DrawWorld::Update(uint32_t place) {
-    Entry& entry = m_entries[place];
+/// Updates all data of an entry from its renderer, including the anchor that the entry follows.
+void DrawWorld::Update(uint32_t index) {
+    Entry& entry = m_entries[index];
     Renderer& renderer = *entry.renderer;
     Transform& anchor = renderer.Anchor();
+    // A skinned renderer may have got another root bone, or lost it.
     const bool hasOtherAnchor = m_anchors[entry.anchor].transform != &anchor;
     if (hasOtherAnchor) {
-        UntrackAnchor(place);
-        TrackAnchor(place);
+        UntrackAnchor(index);
+        TrackAnchor(index);
     }
     entry.stale = false;
 
@@ -265,55 +282,59 @@ void DrawWorld::Update(uint32_t place) {
     const bool hasOneMaterial = materials.size() == 1 && materials[0];
     entry.material = hasOneMaterial ? PreparedMaterial::GetOrCreate(*materials[0]) : nullptr;
 
-    Drawable& drawable = m_drawables[place];
+    Drawable& drawable = m_drawables[index];
     drawable.mesh = renderer.mesh.Get();
     // Makes the mesh report when its bounds change or it's destroyed.
     if (drawable.mesh) drawable.mesh->m_watched = true;
     drawable.material = entry.material.get();
-    UpdateInstanceValues(place);
+    UpdateInstanceValues(index);
     drawable.castsShadows = renderer.castShadows;
     const SkinnedMeshRenderer* skin = renderer.AsSkinned();
     drawable.hasLooseBounds = skin && skin->UpdatesWhenOffScreen();
-    m_instances[place].unshaded = renderer.receiveShadows ? 0 : 1;
-    UpdateTransform(place, anchor);
+    m_instances[index].ignoresShadows = renderer.receiveShadows ? 0 : 1;
+    UpdateTransform(index, anchor);
 }
 
 /// Copies the values that the shader reads for each object (see ShaderSource::instanceValues) from the
 /// renderer's property block to its InstanceData. With several materials, the first one's shader counts.
-void DrawWorld::UpdateInstanceValues(uint32_t place) {
-    const Renderer& renderer = *m_entries[place].renderer;
+void DrawWorld::UpdateInstanceValues(uint32_t index) {
+    const Renderer& renderer = *m_entries[index].renderer;
     const bool hasBlock = renderer.m_block && !renderer.m_block->Empty();
     const ShaderValues* block = hasBlock ? renderer.m_block.get() : nullptr;
-    m_drawables[place].block = block;
+    m_drawables[index].block = block;
 
     const std::vector<Asset<Material>>& materials = renderer.sharedMaterials;
     const Shader* shader = !materials.empty() && materials[0] ? materials[0]->Shader().Get() : nullptr;
     if (!shader || shader->Source().instanceValues.empty()) return;
 
-    // Without its block, the object can share a draw call with others.
-    const bool isBlockCopied = shader->Source().WriteInstanceValues(block, m_instances[place].values);
-    if (isBlockCopied && materials.size() == 1) m_drawables[place].block = nullptr;
+    // If the block's values are all copied, drawing doesn't need the block, and the object can share a draw
+    // call with others. But if there are more materials, their shaders may read other values from the block.
+    const bool isBlockCopied = shader->Source().WriteInstanceValues(block, m_instances[index].values);
+    if (isBlockCopied && materials.size() == 1) m_drawables[index].block = nullptr;
 }
 
-void DrawWorld::SetBounds(size_t place, const Bounds& bounds) {
-    Block& block = m_blocks[place / BlockSize];
-    const size_t i = place % BlockSize;
+/// Stores the bounds of a renderer in its block, which has a list for each axis.
+void DrawWorld::SetBounds(size_t index, const Bounds& bounds) {
+    Block& block = m_blocks[index / BlockSize];
+    const size_t i = index % BlockSize;
     block.centre[0][i] = bounds.centre.x;
     block.centre[1][i] = bounds.centre.y;
     block.centre[2][i] = bounds.centre.z;
     block.extents[0][i] = bounds.extents.x;
     block.extents[1][i] = bounds.extents.y;
     block.extents[2][i] = bounds.extents.z;
-    MarkBoxStale(place);
+    MarkBoxStale(index);
 }
 
-void DrawWorld::MarkBoxStale(size_t place) {
-    m_blocks[place / BlockSize].box.stale = true;
-    m_groups[place / BlockSize / GroupSize].stale = true;
+void DrawWorld::MarkBoxStale(size_t index) {
+    m_blocks[index / BlockSize].box.stale = true;
+    m_groups[index / BlockSize / GroupSize].stale = true;
 }
 
-void DrawWorld::UpdateTransform(uint32_t place, const Transform& anchor) {
-    Drawable& drawable = m_drawables[place];
+/// Updates the data of an entry that depends on its anchor (the transform that it follows).
+void DrawWorld::UpdateTransform(uint32_t index, const Transform& anchor) {
+    Drawable& drawable = m_drawables[index];
+    // The matrix is stored column by column.
     const float* m = anchor.WorldMatrix().m;
     const Four x = Load(m), y = Load(m + 4), z = Load(m + 8), position = Load(m + 12);
 
@@ -323,19 +344,22 @@ void DrawWorld::UpdateTransform(uint32_t place, const Transform& anchor) {
     if (drawable.hasLooseBounds) own.extents += Vector3::One();
     const Four centre = x * own.centre.x + y * own.centre.y + z * own.centre.z + position;
     const Four extents = Abs(x) * own.extents.x + Abs(y) * own.extents.y + Abs(z) * own.extents.z;
-    SetBounds(place, {{centre[0], centre[1], centre[2]}, {extents[0], extents[1], extents[2]}});
+    SetBounds(index, {{centre[0], centre[1], centre[2]}, {extents[0], extents[1], extents[2]}});
 
+    // A matrix with a negative determinant mirrors the mesh, which reverses the winding of its triangles.
     const float determinant = Dot(Cross({m[0], m[1], m[2]}, {m[4], m[5], m[6]}), {m[8], m[9], m[10]});
     drawable.mirrored = determinant < 0;
-    WriteRows(anchor.WorldMatrix(), m_instances[place].world);
-    // Only plain renderers use this value. A skinned renderer's anchor can be a bone, and nothing reports
-    // when the layer of the renderer's own object changes. VisibleSet::AddRenderers() reads that layer
-    // itself.
+    WriteRows(anchor.WorldMatrix(), m_instances[index].world);
+    // Only plain renderers use this value. The anchor of a skinned one can be a bone, whose layer doesn't
+    // count. Nothing reports when the layer of the renderer's own object changes, so
+    // VisibleSet::AddRenderers() looks it up in each frame.
     drawable.layerBit = 1u << (anchor.Owner().Layer() & 31);
 }
 
 // --- Blocks of neighbouring renderers
 
+/// Updates the boxes around blocks of neighbouring renderers, and those around groups of blocks. Culling
+/// tests these boxes first.
 void DrawWorld::UpdateBoxes() {
     const size_t blocks = (m_entries.size() + BlockSize - 1) / BlockSize;
     for (size_t g = 0; g * GroupSize < blocks; ++g) {
@@ -362,6 +386,7 @@ void DrawWorld::UpdateBoxes() {
     }
 }
 
+/// Calculates the box around the first `count` renderers of a block.
 void DrawWorld::UpdateBlockBox(Block& block, size_t count) {
     Box& box = block.box;
     box.stale = false;
@@ -393,10 +418,12 @@ void DrawWorld::UpdateBlockBox(Block& block, size_t count) {
     }
 }
 
+/// Sorts the renderers by position, so that each Block contains neighbours. Culling can then skip a whole
+/// block after a single test of the box around it. Renderers that move come last.
 void DrawWorld::SortByPosition() {
     m_changesSinceSort = 0;
 
-    // Pairs of a sort key and the renderer's present place. Neighbouring renderers mostly get similar keys.
+    // Pairs of a sort key and the renderer's old index. Neighbouring renderers mostly get similar keys.
     // Those that move get higher keys than all others, and come last.
     std::vector<std::pair<uint64_t, uint32_t>> order(m_entries.size());
     for (uint32_t i = 0; i < order.size(); ++i) {
@@ -407,7 +434,7 @@ void DrawWorld::SortByPosition() {
     }
     std::ranges::sort(order);
 
-    // Move all data to the new places.
+    // Move all data to the new indices.
     std::vector<Entry> oldEntries = std::move(m_entries);
     m_entries.resize(oldEntries.size());
     const std::vector<Drawable> oldDrawables = m_drawables;
@@ -415,15 +442,15 @@ void DrawWorld::SortByPosition() {
     std::vector<Bounds> bounds(order.size());
     for (uint32_t i = 0; i < order.size(); ++i) bounds[i] = BoundsAt(order[i].second);
     for (uint32_t i = 0; i < order.size(); ++i) {
-        const uint32_t oldPlace = order[i].second;
-        m_entries[i] = std::move(oldEntries[oldPlace]);
-        m_entries[i].renderer->m_place = i;
-        m_drawables[i] = oldDrawables[oldPlace];
-        m_instances[i] = oldInstances[oldPlace];
+        const uint32_t oldIndex = order[i].second;
+        m_entries[i] = std::move(oldEntries[oldIndex]);
+        m_entries[i].renderer->m_drawIndex = i;
+        m_drawables[i] = oldDrawables[oldIndex];
+        m_instances[i] = oldInstances[oldIndex];
         SetBounds(i, bounds[i]);
     }
 
-    // Build the anchors' lists again, because they consist of places.
+    // Build the anchors' lists again, because they consist of indices.
     for (Anchor& anchor : m_anchors) anchor.first = None;
     for (uint32_t i = 0; i < m_entries.size(); ++i) {
         Entry& entry = m_entries[i];
@@ -440,7 +467,7 @@ public:
     Planes() {}
     explicit Planes(const Frustum& frustum) : m_frustum(&frustum) {
         for (size_t i = 0; i < 8; ++i) {
-            // There is room for eight planes, but a frustum has six: repeat the last one.
+            // Store the planes in two groups of four. A frustum has only six, so repeat the last one.
             const Plane& plane = frustum[std::min(i, frustum.size() - 1)];
             m_x[i / 4][i % 4] = plane.normal.x;
             m_y[i / 4][i % 4] = plane.normal.y;
@@ -449,7 +476,8 @@ public:
         }
     }
 
-    /// Returns false if the box lies outside the frustum. Sets `cut` for the planes that go through the box.
+    /// Returns false if the box lies outside the frustum. Otherwise, sets `cut` for the planes that go
+    /// through the box.
     bool Intersects(const Box& box, FourFlags (&cut)[2]) const {
         const Vector3 centre = (box.low + box.high) * 0.5f, extents = (box.high - box.low) * 0.5f;
         FourFlags outside{};
@@ -462,17 +490,19 @@ public:
         }
         return !Any(outside);
     }
-    /// Clears the flags of all renderers in the block that lie completely behind plane `number`. `flags` has
-    /// one for each renderer.
-    void ClearBehind(const Block& block, size_t number, std::span<FourFlags> flags) const {
-        const Plane& plane = (*m_frustum)[number];
-        const Vector3 n = plane.normal, size{std::abs(n.x), std::abs(n.y), std::abs(n.z)};
+    /// Clears the flags of all renderers in the block that lie completely behind a plane of the frustum. Each
+    /// element of `flags` is for four renderers.
+    void ClearBehind(const Block& block, size_t planeIndex, std::span<FourFlags> flags) const {
+        const Plane& plane = (*m_frustum)[planeIndex];
+        const Vector3 n = plane.normal, absolute{std::abs(n.x), std::abs(n.y), std::abs(n.z)};
+        // Compare the distance of each box's centre from the plane with how far the box reaches towards it.
         for (size_t i = 0; i < flags.size(); ++i) {
             const auto loadFour = [i](const float* numbers) { return Load(numbers + i * 4); };
             const Four distance = loadFour(block.centre[0]) * n.x + loadFour(block.centre[1]) * n.y +
                                   loadFour(block.centre[2]) * n.z + plane.distance;
-            const Four reach = loadFour(block.extents[0]) * size.x + loadFour(block.extents[1]) * size.y +
-                               loadFour(block.extents[2]) * size.z;
+            const Four reach = loadFour(block.extents[0]) * absolute.x +
+                               loadFour(block.extents[1]) * absolute.y +
+                               loadFour(block.extents[2]) * absolute.z;
             flags[i] &= distance >= -reach;
         }
     }
@@ -497,8 +527,9 @@ std::span<DrawWorld::VisibleRenderer> DrawWorld::FindVisible(std::span<const Fru
 
     const size_t blocks = (m_entries.size() + BlockSize - 1) / BlockSize;
     for (size_t g = 0; g * GroupSize < blocks; ++g) {
-        FourFlags unused[2];
-        const auto seesGroup = [&](const Planes& view) { return view.Intersects(m_groups[g], unused); };
+        // Skip the whole group of blocks if no view sees the box around it.
+        FourFlags unusedCuts[2];
+        const auto seesGroup = [&](const Planes& view) { return view.Intersects(m_groups[g], unusedCuts); };
         if (std::ranges::none_of(views, seesGroup)) continue;
 
         const size_t end = std::min((g + 1) * GroupSize, blocks);
@@ -507,6 +538,8 @@ std::span<DrawWorld::VisibleRenderer> DrawWorld::FindVisible(std::span<const Fru
     return {storage.data(), next};
 }
 
+/// Writes the visible renderers of a block to `next`, and returns the end of what it has written. `number`:
+/// the block's index.
 DrawWorld::VisibleRenderer* DrawWorld::FindInBlock(size_t number, std::span<const Planes> views,
                                                    const Plane& front, VisibleRenderer* next) const {
     constexpr size_t Fours = BlockSize / 4;

@@ -28,7 +28,7 @@ struct InstanceData {
     /// A bit for each lamp whose light reaches the object; see Lighting::LampsReaching().
     uint32_t lamps;
     /// 1 if the object receives no shadows, else 0.
-    uint32_t unshaded;
+    uint32_t ignoresShadows;
     /// The values that the shader reads for each object; see ShaderSource::instanceValues.
     float values[4];
 };
@@ -47,6 +47,7 @@ class DrawWorld {
 public:
     static DrawWorld& Get();
 
+    /// Adds a renderer, unless it's there already.
     void Add(Renderer& renderer);
     void Remove(Renderer& renderer);
     /// Call this when the renderer's mesh, materials, Anchor() or settings have changed.
@@ -57,17 +58,17 @@ public:
     void OnBoundsChanged(const Mesh& mesh);
     void OnMeshDestroyed(const Mesh& mesh);
 
-    /// Updates the bounds of all renderers that have moved. Call this every frame, or MoveTracker's list of
-    /// moves keeps growing.
+    /// Updates the data of all renderers that have moved or changed since the last call. Call this every
+    /// frame, or MoveTracker's list of moves keeps growing.
     void UpdateRenderers();
     /// Stops transforms from reporting their moves, until the next UpdateRenderers(). Call this when drawing
-    /// stops.
+    /// stops, or the list of moves keeps growing.
     void StopTracking();
 
-    /// A renderer that is visible in at least one view. `place`: its index for DrawableAt(). `views`: a bit
+    /// A renderer that is visible in at least one view. `index`: its index in the lists. `views`: a bit
     /// for each view that sees it.
     struct VisibleRenderer {
-        uint32_t place, views;
+        uint32_t index, views;
         float distance;
     };
     static constexpr size_t MostViews = 32;
@@ -95,15 +96,16 @@ public:
         /// the winding of its triangles.
         bool mirrored;
     };
-    const Drawable& DrawableAt(size_t place) const { return m_drawables[place]; }
-    Renderer& RendererAt(size_t place) const { return *m_entries[place].renderer; }
-    Bounds BoundsAt(size_t place) const {
-        const Block& block = m_blocks[place / BlockSize];
-        const size_t i = place % BlockSize;
+    const Drawable& DrawableAt(size_t index) const { return m_drawables[index]; }
+    Renderer& RendererAt(size_t index) const { return *m_entries[index].renderer; }
+    /// Returns the renderer's bounds for culling, in world space.
+    Bounds BoundsAt(size_t index) const {
+        const Block& block = m_blocks[index / BlockSize];
+        const size_t i = index % BlockSize;
         return {{block.centre[0][i], block.centre[1][i], block.centre[2][i]},
                 {block.extents[0][i], block.extents[1][i], block.extents[2][i]}};
     }
-    const InstanceData& InstanceAt(size_t place) const { return m_instances[place]; }
+    const InstanceData& InstanceAt(size_t index) const { return m_instances[index]; }
 
     // The next four lists are in the order in which their elements were enabled.
     std::vector<Camera*> cameras;
@@ -147,25 +149,19 @@ private:
     /// thousand distant renderers with a single test.
     static constexpr size_t GroupSize = 32;
 
-    void TrackAnchor(uint32_t place);
-    void UntrackAnchor(uint32_t place);
-    /// Updates all data of an entry from its renderer, including the anchor that the entry follows.
-    void Update(uint32_t place);
-    /// Updates all renderers that follow an anchor, after it has moved or was destroyed. `anchorNumber`: its
-    /// index in `m_anchors`.
+    void TrackAnchor(uint32_t index);
+    void UntrackAnchor(uint32_t index);
+    void Update(uint32_t index);
     void UpdateFollowers(uint32_t anchorNumber);
-    void UpdateInstanceValues(uint32_t place);
-    void UpdateTransform(uint32_t place, const Transform& anchor);
-    void SetBounds(size_t place, const Bounds& bounds);
-    void MarkBoxStale(size_t place);
+    void UpdateInstanceValues(uint32_t index);
+    void UpdateTransform(uint32_t index, const Transform& anchor);
+    void SetBounds(size_t index, const Bounds& bounds);
+    void MarkBoxStale(size_t index);
     void UpdateBoxes();
     static void UpdateBlockBox(Block& block, size_t count);
     class Planes;
-    /// Writes the visible renderers of a block to `next` and returns the end of what it has written.
     VisibleRenderer* FindInBlock(size_t number, std::span<const Planes> views, const Plane& front,
                                  VisibleRenderer* next) const;
-    /// Sorts the renderers by position, so that each Block contains neighbours. Culling can then skip a whole
-    /// block after a single test of the box around it. Renderers that move come last.
     void SortByPosition();
 
     std::vector<Entry> m_entries;

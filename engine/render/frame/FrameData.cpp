@@ -24,8 +24,9 @@ void WriteProduct(const Matrix& a, const Matrix& b, float* rows) {
     }
 }
 
-/// Uploads `count` bytes to a buffer and leaves room for `spare` more. The buffer gets new memory each time,
-/// so that the graphics card can still read the old one. `size`: the buffer's size, which only grows.
+/// Uploads `count` bytes to a buffer. The buffer gets new memory each time, so that the graphics card can
+/// still read the old one. `size`: the buffer's size, which only grows. `spare`: number of bytes behind the
+/// uploaded ones that must exist too, whatever they contain.
 void StreamToBuffer(GLenum target, uint32_t& buffer, size_t& size, const void* bytes, size_t count,
                     size_t spare) {
     if (buffer == 0) gl.GenBuffers(1, &buffer);
@@ -38,7 +39,7 @@ void StreamToBuffer(GLenum target, uint32_t& buffer, size_t& size, const void* b
 }  // namespace
 
 void FrameData::Clear() {
-    m_instanceCount = m_rowCount = 0;
+    m_instanceCount = m_chainEntryCount = 0;
     m_bones.clear();
 }
 
@@ -49,7 +50,7 @@ uint32_t FrameData::AddBones(const SkinnedMeshRenderer& renderer) {
     // Begin at a multiple of the alignment that the driver requires for a range of the bone buffer.
     const size_t alignment = static_cast<size_t>(Limits().uniformAlignment) / sizeof(Vector4);
     const size_t first = (m_bones.size() + alignment - 1) / alignment * alignment;
-    m_bones.resize(first + 3 * count);
+    m_bones.resize(first + count * RowsPerBone);
 
     // Vertices whose bone is missing follow the renderer's own object. Each matrix has 12 numbers.
     float* rows = &m_bones[first].x;
@@ -66,6 +67,7 @@ uint32_t FrameData::AddBones(const SkinnedMeshRenderer& renderer) {
     return static_cast<uint32_t>(first * sizeof(Vector4));
 }
 
+/// Uploads the instances, and the bones if there are any.
 void FrameData::Upload() {
     StreamToBuffer(GL_ARRAY_BUFFER, m_instanceBuffer, m_instanceBufferSize, m_instances.data(),
                    m_instanceCount * sizeof(InstanceData), /*spare=*/0);
@@ -73,7 +75,7 @@ void FrameData::Upload() {
     // Leave room for `MostBones` bones behind those of the last renderer: each draw call binds a range of
     // that size, however few bones the renderer has.
     StreamToBuffer(GL_UNIFORM_BUFFER, m_boneBuffer, m_boneBufferSize, m_bones.data(),
-                   m_bones.size() * sizeof(Vector4), /*spare=*/MostBones * 3 * sizeof(Vector4));
+                   m_bones.size() * sizeof(Vector4), /*spare=*/MostBones * RowsPerBone * sizeof(Vector4));
 }
 
 }  // namespace engine

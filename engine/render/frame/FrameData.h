@@ -23,7 +23,7 @@ public:
     static constexpr uint32_t None = UINT32_MAX;
     /// Adds the matrices of a renderer's bones. Returns where they begin in the bone buffer, in bytes.
     uint32_t AddBones(const SkinnedMeshRenderer& renderer);
-    /// Adds an instance and returns its index.
+    /// Adds an instance and returns its index. `lamps`: a bit for each lamp whose light reaches the object.
     uint32_t AddInstance(const InstanceData& instance, uint32_t lamps) {
         if (m_instanceCount == m_instances.size()) MakeRoom(1);
         InstanceData& added = m_instances[m_instanceCount];
@@ -40,21 +40,21 @@ public:
         m_instanceCount += count;
     }
 
-    /// Adds a renderer to a row: a linked list of renderers with the same mesh and material.
-    /// AddRowInstances() later stores their instances side by side. `object`: the renderer's index in
-    /// DrawWorld. `after`: the last entry of the row, or None to begin a new row. Returns the index of the
-    /// new entry.
-    uint32_t AddToRow(uint32_t object, uint32_t lamps, uint32_t after) {
-        if (m_rowCount == m_rows.size()) m_rows.resize(m_rowCount * 2 + 64);
-        m_rows[m_rowCount] = {object, lamps, None};
-        if (after != None) m_rows[after].next = m_rowCount;
-        return m_rowCount++;
+    /// Adds a renderer to a chain: a linked list of renderers with the same mesh and material.
+    /// AddChainInstances() later stores their instances side by side. `renderer`: its index in DrawWorld.
+    /// `after`: the last entry of the chain, or None to begin a new chain. Returns the index of the new
+    /// entry.
+    uint32_t AddToChain(uint32_t renderer, uint32_t lamps, uint32_t after) {
+        if (m_chainEntryCount == m_chainEntries.size()) m_chainEntries.resize(m_chainEntryCount * 2 + 64);
+        m_chainEntries[m_chainEntryCount] = {renderer, lamps, None};
+        if (after != None) m_chainEntries[after].next = m_chainEntryCount;
+        return m_chainEntryCount++;
     }
-    /// Adds the instances of a row. `first`: the row's first entry, or None for no row.
-    void AddRowInstances(uint32_t first) {
+    /// Adds the instances of a chain. `first`: the chain's first entry, or None for no chain.
+    void AddChainInstances(uint32_t first) {
         const DrawWorld& world = DrawWorld::Get();
-        for (uint32_t i = first; i != None; i = m_rows[i].next)
-            AddInstance(world.InstanceAt(m_rows[i].object), m_rows[i].lamps);
+        for (uint32_t i = first; i != None; i = m_chainEntries[i].next)
+            AddInstance(world.InstanceAt(m_chainEntries[i].renderer), m_chainEntries[i].lamps);
     }
     InstanceData& Instance(uint32_t number) { return m_instances[number]; }
 
@@ -63,18 +63,20 @@ public:
     uint32_t BoneBuffer() const { return m_boneBuffer; }
 
 private:
-    /// An entry of a row; see AddToRow(). `next`: index of the row's next entry, or None.
-    struct RowEntry {
-        uint32_t object, lamps, next;
+    /// An entry of a chain; see AddToChain(). `next`: index of the chain's next entry, or None.
+    struct ChainEntry {
+        uint32_t renderer, lamps, next;
     };
     void MakeRoom(uint32_t count) { m_instances.resize((m_instanceCount + count) * 2); }
 
     // The next two lists are longer than their content, so that adding to them is cheap. `m_instanceCount`
-    // and `m_rowCount` are the lengths in use.
+    // and `m_chainEntryCount` are the lengths in use.
     std::vector<InstanceData> m_instances;
-    std::vector<RowEntry> m_rows;
-    uint32_t m_instanceCount = 0, m_rowCount = 0;
-    /// Three rows for each bone's matrix.
+    std::vector<ChainEntry> m_chainEntries;
+    uint32_t m_instanceCount = 0, m_chainEntryCount = 0;
+    /// Number of rows that are stored of each bone's matrix.
+    static constexpr size_t RowsPerBone = 3;
+    /// The rows of all bones' matrices, one bone after the other.
     std::vector<Vector4> m_bones;
     uint32_t m_instanceBuffer = 0, m_boneBuffer = 0;
     /// Sizes of the buffers in bytes.

@@ -19,12 +19,18 @@ uint32_t EmptyVertexArray() {
     return array;
 }
 
+/// Returns a pass of the material, ready to be drawn with the material's current values. Returns null if
+/// there is no such pass or it doesn't compile.
+PreparedMaterial::Pass* PrepareCurrentPass(const Material& material, int pass) {
+    // With a new frame number, Prepare() notices changes since the material was last drawn in this frame.
+    PreparedMaterial& prepared = PreparedMaterial::Prepare(material, NextFrameNumber());
+    return PreparePass(prepared, static_cast<size_t>(pass), /*skinned=*/false);
+}
+
 /// Draws a triangle that covers the bound target. `usesDepth`: false to draw without depth test and culling,
 /// whatever the material's pass says.
 void DrawFullScreenTriangle(const Material& material, int pass, const Texture* source, bool usesDepth) {
-    PreparedMaterial& prepared = PreparedMaterial::Prepare(material, NextFrameNumber());
-    PreparedMaterial::Pass* preparedPass =
-        PreparePass(prepared, static_cast<size_t>(pass), /*skinned=*/false);
+    PreparedMaterial::Pass* preparedPass = PrepareCurrentPass(material, pass);
     if (!preparedPass) return;
 
     UploadValues(*preparedPass, /*block=*/nullptr);
@@ -38,6 +44,7 @@ void DrawFullScreenTriangle(const Material& material, int pass, const Texture* s
                  .blendSource = state.blendSource,
                  .blendDestination = state.blendDestination};
     gpuState.Set(state);
+    // The shader calculates the corners of the triangle itself.
     gpuState.BindVertexArray(EmptyVertexArray());
     gl.DrawArrays(GL_TRIANGLES, 0, 3);
 }
@@ -46,14 +53,15 @@ void DrawFullScreenTriangle(const Material& material, int pass, const Texture* s
 
 void BindTarget(const RenderTexture& target, bool depth, int layer) {
     GpuTexture& gpu = GpuTexture::PrepareTarget(target);
+    // Before the texture is read again, ResolveSamples() has to resolve its samples and update its mipmaps.
     gpu.unresolved = gpu.staleMips = true;
     gpuState.BindFramebuffer(depth ? gpu.framebuffer : gpu.colourFramebuffer, target.Width(),
                              target.Height());
 
     // A texture array shares one framebuffer for all layers. Attach the layer to draw into.
     if (target.Description().layers == 1) return;
-    const bool depthOnly = target.Format() == TextureFormat::Depth;
-    gl.FramebufferTextureLayer(GL_FRAMEBUFFER, depthOnly ? GL_DEPTH_ATTACHMENT : GL_COLOR_ATTACHMENT0,
+    const bool isDepthTexture = target.Format() == TextureFormat::Depth;
+    gl.FramebufferTextureLayer(GL_FRAMEBUFFER, isDepthTexture ? GL_DEPTH_ATTACHMENT : GL_COLOR_ATTACHMENT0,
                                gpu.name, /*mip=*/0, layer);
 }
 
@@ -103,21 +111,22 @@ const Material& DeferredLightMaterial() {
 }
 
 void DrawFullScreen(const Texture* source, const RenderTexture& target, const Material& material, int pass,
-                    const Rectangle* part) {
+                    const Rectangle* area) {
     // Prepare the source before binding the target, because resolving the source's samples may bind other
     // framebuffers.
     GpuTexture::Prepare(source);
     BindTarget(target, /*depth=*/false);
-    if (part)
-        gpuState.SetViewport(static_cast<int>(part->x), static_cast<int>(part->y),
-                             static_cast<int>(part->width), static_cast<int>(part->height));
+    if (area)
+        gpuState.SetViewport(static_cast<int>(area->x), static_cast<int>(area->y),
+                             static_cast<int>(area->width), static_cast<int>(area->height));
     DrawFullScreenTriangle(material, pass, source, /*usesDepth=*/false);
 }
 
-void DrawWorldAndUi(const Texture* world, const Asset<RenderTexture>& front, const RenderTexture& target) {
+void DrawWorldAndUi(const Texture* world, const Asset<RenderTexture>& ui, const RenderTexture& target) {
+    // With _JOIN, the shader draws _FrontTex over the smoothed picture.
     static Material& material = *MakeAntiAliasing("_JOIN");
-    static const PropertyName FrontTexture("_FrontTex");
-    material.SetTexture(FrontTexture, front);
+    static const PropertyName UiTexture("_FrontTex");
+    material.SetTexture(UiTexture, ui);
     DrawFullScreen(world, target, material);
 }
 
@@ -125,28 +134,27 @@ void DrawBackground(const Material& material, const Texture* source) {
     DrawFullScreenTriangle(material, /*pass=*/0, source, /*usesDepth=*/true);
 }
 
-void DrawMeshNow(const Mesh& mesh, const Matrix& place, const Material& material, size_t subMesh, int pass) {
-    PreparedMaterial& prepared = PreparedMaterial::Prepare(material, NextFrameNumber());
-    PreparedMaterial::Pass* preparedPass =
-        PreparePass(prepared, static_cast<size_t>(pass), /*skinned=*/false);
+void DrawMeshNow(const Mesh& mesh, const Matrix& worldMatrix, const Material& material, size_t subMesh,
+                 int pass) {
+    PreparedMaterial::Pass* preparedPass = PrepareCurrentPass(material, pass);
     const GpuMesh& gpu = GpuMesh::Prepare(mesh);
     if (!preparedPass || subMesh >= gpu.parts.size()) return;
     const GpuMesh::Part& part = gpu.parts[subMesh];
     const bool hasMissingVertices = part.highest >= mesh.VertexCount();
     if (hasMissingVertices) return;
 
-    // Upload the mesh's place as the only instance.
+    // Upload the data of the only instance. `data` is static to reuse its buffers.
     static FrameData& data = *new FrameData;
     data.Clear();
     InstanceData instance{};
-    WriteRows(place, instance.world);
+    WriteRows(worldMatrix, instance.world);
     data.AddInstance(instance, /*lamps=*/0);
     data.Upload();
 
     UploadValues(*preparedPass, /*block=*/nullptr);
     gpuState.Set(preparedPass->state);
     gpuState.BindVertexArray(gpu.vertexArray);
-    gl.BindVertexBuffer(InstanceBinding, data.InstanceBuffer(), 0, sizeof(InstanceData));
+    gl.BindVertexBuffer(InstanceBinding, data.InstanceBuffer(), /*offset=*/0, sizeof(InstanceData));
     // OpenGL takes the offset in the index buffer as a pointer.
     gl.DrawElements(part.mode, static_cast<GLsizei>(part.all.count),
                     gpu.wideIndices ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT,
@@ -158,12 +166,15 @@ uint64_t NextFrameNumber() {
     return ++number;
 }
 
+/// Copies the source to the whole target, or to the screen if `target` is null.
 void DrawTexture(const Asset<Texture>& source, const Asset<RenderTexture>& target) {
     const Asset<RenderTexture>& destination = target ? target : Screen();
     const bool hasGpuContext = gl.DrawArrays != nullptr;
     if (destination && hasGpuContext) DrawFullScreen(source.Get(), *destination, BlitMaterial());
 }
 
+/// Draws the source with a pass of the material over the whole target, or over the screen if `target` is
+/// null.
 void DrawTexture(const Asset<Texture>& source, const Asset<RenderTexture>& target, Material& material,
                  int pass) {
     const Asset<RenderTexture>& destination = target ? target : Screen();

@@ -21,6 +21,7 @@ float Evaluate(const Material& material, const StateValue& value) {
     return value.name.Id() == 0 ? value.number : material.FloatOrDefault(value.name);
 }
 
+/// Returns the culling, depth and blend settings of a pass. The comment on class Shader explains the numbers.
 RenderState StateOf(const Material& material, const ShaderPass& pass) {
     const auto number = [&](const StateValue& value) {
         return static_cast<uint8_t>(Evaluate(material, value));
@@ -35,7 +36,10 @@ RenderState StateOf(const Material& material, const ShaderPass& pass) {
 /// Returns true if a pass with this state draws opaque surfaces: it writes and tests depth, and doesn't
 /// blend.
 bool IsOpaque(const RenderState& state) {
-    return state.depthWrite && state.depthTest == 4 && state.blendSource == 1 && state.blendDestination == 0;
+    // The comment on class Shader explains the numbers.
+    constexpr uint8_t LessOrEqual = 4, One = 1, Zero = 0;
+    return state.depthWrite && state.depthTest == LessOrEqual && state.blendSource == One &&
+           state.blendDestination == Zero;
 }
 
 void BindTexture(const Program::Uniform& uniform, const Texture* texture) {
@@ -43,10 +47,11 @@ void BindTexture(const Program::Uniform& uniform, const Texture* texture) {
     gpuState.BindTexture(uniform.unit, gpu.target, gpu.name);
 }
 
-/// Returns true if the numbers differ from the uniform's current ones, and remembers them.
-template <size_t Width>
+/// Returns false if the uniform has these numbers already and needs no upload. Otherwise, remembers them.
+/// `Components`: number of floats in an element.
+template <size_t Components>
 bool StoreIfChanged(const Program::Uniform& uniform, const float* numbers, GLsizei count) {
-    constexpr size_t ElementSize = Width * sizeof(float);
+    constexpr size_t ElementSize = Components * sizeof(float);
     const size_t bytes = static_cast<size_t>(count) * ElementSize;
     float* uploaded = uniform.uploaded.data();
     // The first comparison has a fixed size, so it needs no function call.
@@ -80,6 +85,8 @@ void UploadVectors(const Program::Uniform& uniform, const float* numbers, GLsize
         numbers = wide;
         count = 1;
     }
+    // Arrays of vectors are stored with four numbers for each vector. OpenGL can only read such an array as
+    // vec4s, so the smaller types get just the first vector.
     switch (uniform.type) {
         case GL_FLOAT_VEC4:
             UploadVector4s(uniform, numbers, count);
@@ -124,6 +131,7 @@ void UploadNumbers(const Program::Uniform& uniform, const ShaderValues& values,
     }
 }
 
+/// Uploads a number or binds a texture. Does nothing if the uniform needs the other of the two.
 void UploadValue(const Program::Uniform& uniform, const ShaderValues& values,
                  const ShaderValues::Entry& entry) {
     const bool isTexture = entry.kind == Kind::Texture;
@@ -159,7 +167,7 @@ void UploadZero(const Program::Uniform& uniform) {
 }
 
 /// Returns true if the value needs no conversion for the uniform.
-bool FitsAsItIs(const Program::Uniform& uniform, Kind kind) {
+bool NeedsNoConversion(const Program::Uniform& uniform, Kind kind) {
     return (uniform.type == GL_FLOAT && kind == Kind::Float) ||
            (uniform.type == GL_FLOAT_VEC4 && kind == Kind::Vector);
 }
@@ -167,18 +175,18 @@ bool FitsAsItIs(const Program::Uniform& uniform, Kind kind) {
 /// Finds out where a uniform gets its value: from the material, else from the globals, else from the shader's
 /// defaults.
 Pass::Source FindSource(const Material& material, const Shader& shader, const Program::Uniform& uniform) {
-    const std::pair<Pass::From, const ShaderValues*> places[] = {{Pass::From::Material, &material},
-                                                                 {Pass::From::Global, &ShaderGlobals()},
-                                                                 {Pass::From::Default, &shader.Defaults()}};
-    for (const auto& [from, values] : places) {
+    const std::pair<Pass::From, const ShaderValues*> sources[] = {{Pass::From::Material, &material},
+                                                                  {Pass::From::Global, &ShaderGlobals()},
+                                                                  {Pass::From::Default, &shader.Defaults()}};
+    for (const auto& [from, values] : sources) {
         const ShaderValues::Entry* entry = values->Find(uniform.name);
         if (!entry) continue;
         return {.from = from,
                 .entry = static_cast<uint32_t>(entry - values->Entries().data()),
-                .plain = FitsAsItIs(uniform, entry->kind) ? values->Numbers(*entry) : nullptr,
+                .directNumbers = NeedsNoConversion(uniform, entry->kind) ? values->Numbers(*entry) : nullptr,
                 .count = std::min(static_cast<int>(entry->count), uniform.count)};
     }
-    return {.from = Pass::From::Nowhere, .entry = 0, .plain = nullptr, .count = 0};
+    return {.from = Pass::From::Nowhere, .entry = 0, .directNumbers = nullptr, .count = 0};
 }
 
 /// Finds the sources of all uniforms again, if values were added to or removed from the material or the
@@ -229,27 +237,30 @@ const std::shared_ptr<PreparedMaterial>& PreparedMaterial::GetOrCreate(const Mat
     if (!prepared) {
         static uint32_t count = 0;
         prepared = std::make_shared<PreparedMaterial>();
-        prepared->number = ++count;
+        prepared->sortNumber = ++count;
         prepared->material = &material;
     }
     return prepared;
 }
 
+/// Brings the PreparedMaterial of a material up to date for this frame.
 PreparedMaterial& PreparedMaterial::PrepareAnew(const Material& material, uint64_t frame) {
     PreparedMaterial& prepared = *GetOrCreate(material);
     prepared.frame = frame;
-    const bool hasCurrentPasses =
-        prepared.shader == material.Shader().Get() && prepared.keywordVersion == material.m_keywordVersion &&
-        prepared.usesShadowless == shadowless && prepared.allowsDeferred == Limits().deferredShading;
+    const bool hasCurrentPasses = prepared.shader == material.Shader().Get() &&
+                                  prepared.keywordVersion == material.m_keywordVersion &&
+                                  prepared.madeWithoutShadows == sceneHasNoShadows &&
+                                  prepared.allowsDeferred == Limits().deferredShading;
     if (!hasCurrentPasses) prepared.CreatePasses();
     prepared.queue = material.RenderQueue();
     if (prepared.version != material.Version()) prepared.UpdateStates();
     return prepared;
 }
 
+/// Creates the passes for the material's shader and keywords. Their programs are compiled later.
 void PreparedMaterial::CreatePasses() {
     // Remember what the passes depend on. PrepareAnew() creates them again when one of these values changes.
-    usesShadowless = shadowless;
+    madeWithoutShadows = sceneHasNoShadows;
     allowsDeferred = Limits().deferredShading;
     shader = material->Shader().Get();
     keywordVersion = material->m_keywordVersion;
@@ -257,43 +268,46 @@ void PreparedMaterial::CreatePasses() {
     version = UINT32_MAX;  // so that PrepareAnew() calls UpdateStates()
     if (!shader) return;
 
-    keywords = shader->Source().KeywordBits(*material, shadowless);
+    keywords = shader->Source().KeywordBits(*material, sceneHasNoShadows);
     passes.resize(shader->Source().passes.size());
     shadowPass = shader->FindPass("Shadow");
     surfacePass = shader->FindPass("Surface");
     depthPass = shader->FindPass("Depth");
 }
 
+/// Reads the passes' culling, depth and blend settings from the material's values.
 void PreparedMaterial::UpdateStates() {
     version = material->Version();
     for (size_t pass = 0; pass < passes.size(); ++pass) {
         const RenderState state = StateOf(*material, shader->Source().passes[pass]);
-        for (Pass& preparedPass : passes[pass]) {
-            preparedPass.preparedMaterial = this;
-            preparedPass.state = state;
+        // There is a variant for plain meshes and one for skinned meshes.
+        for (Pass& variant : passes[pass]) {
+            variant.preparedMaterial = this;
+            variant.state = state;
         }
     }
-    // Deferred shading needs a pass that writes the G-buffer, an opaque surface, and values for which the
-    // G-buffer has room.
+    // Deferred shading needs a pass that writes the G-buffer, an opaque first pass (the one that it
+    // replaces), and values for which the G-buffer has room.
     isDeferred = Limits().deferredShading && surfacePass >= 0 && IsOpaque(passes[0][0].state) &&
                  CanBeDeferred(*material);
 }
 
 bool CanBeDeferred(const ShaderValues& values) {
     // The G-buffer has no room for emitted light, for colours above 1, and for surfaces that are both
-    // metallic and soft.
+    // metallic and soft. Skin and cloth are soft.
     static const PropertyName Emission("_Emission"), Tint("_Color"), Soft("_Soft"), Metallic("_Metallic");
     bool isSoft = false, isMetallic = false;
     for (const ShaderValues::Entry& entry : values.Entries()) {
-        if (entry.kind == Kind::Texture || entry.count == 0) continue;
-        const float* n = values.Numbers(entry);
+        const bool hasNumbers = entry.kind != Kind::Texture && entry.count > 0;
+        if (!hasNumbers) continue;
+        const float* numbers = values.Numbers(entry);
         if (entry.kind == Kind::Vector) {
-            const float brightest = std::max({n[0], n[1], n[2]});
+            const float brightest = std::max({numbers[0], numbers[1], numbers[2]});
             // The fourth number is the strength of the emitted light.
-            const bool emitsLight = entry.name == Emission && brightest * n[3] > 0;
+            const bool emitsLight = entry.name == Emission && brightest * numbers[3] > 0;
             const bool isTooBright = entry.name == Tint && brightest > 1;
             if (emitsLight || isTooBright) return false;
-        } else if (entry.kind == Kind::Float && *n > 0) {
+        } else if (entry.kind == Kind::Float && *numbers > 0) {
             isSoft |= entry.name == Soft;
             isMetallic |= entry.name == Metallic;
         }
@@ -328,13 +342,13 @@ void UploadValues(Pass& preparedPass, const ShaderValues* block, const Pass* bef
             before && source.from != Pass::From::Material && before->sources[i].from == source.from;
         if (isUploaded) continue;
 
-        // If the value needs no conversion, `plain` points to its numbers.
-        if (!source.plain)
+        // Without `directNumbers`, the value is a texture, or needs a conversion.
+        if (!source.directNumbers)
             UploadFromSource(uniform, source, material, shader);
         else if (uniform.type == GL_FLOAT)
-            UploadFloats(uniform, source.plain, source.count);
+            UploadFloats(uniform, source.directNumbers, source.count);
         else
-            UploadVector4s(uniform, source.plain, source.count);
+            UploadVector4s(uniform, source.directNumbers, source.count);
     }
 }
 

@@ -31,8 +31,8 @@ struct PreparedMaterial {
         struct Source {
             From from;
             uint32_t entry;
-            /// The value's numbers, if they can be uploaded without conversion; otherwise null.
-            const float* plain;
+            /// The value's numbers, if they can be uploaded directly; null if they need a conversion.
+            const float* directNumbers;
             int count;
         };
 
@@ -47,6 +47,8 @@ struct PreparedMaterial {
     /// What a DrawList needs to draw plain or skinned meshes with the material. Valid for one frame.
     struct FramePasses {
         uint64_t frame = 0;
+        /// The shader's first pass, which draws the camera's view. If it doesn't work, that of the fallback
+        /// material.
         Pass* picture = nullptr;
         /// Pass that writes the G-buffer for deferred shading. Null if the material doesn't use deferred
         /// shading.
@@ -60,47 +62,49 @@ struct PreparedMaterial {
         /// The material's part of the sort keys; see DrawList::SortKeyPart().
         uint64_t pictureOrder = 0, shadowOrder = 0;
         /// The last item with this material. Further objects join its draw call if they have the same `mesh`
-        /// and the same `likeness`, a number made of distance step, views and mirroring. `item`: the item's
-        /// index in VisibleSet::Items(). `end`: the last entry of the item's row; see FrameData::AddToRow().
+        /// and the same `batchKey`, a number made of distance step, views and mirroring. `item`: the item's
+        /// index in VisibleSet::Items(). `chainEnd`: the last entry of the item's chain; see
+        /// FrameData::AddToChain().
         ///
         /// `last` has one such item for even and one for odd distance steps (see DrawList::DistanceStep()),
         /// because neighbouring objects often lie in successive steps.
         struct Last {
             const Mesh* mesh = nullptr;
-            uint32_t likeness = 0, item = 0, end = UINT32_MAX;
+            uint32_t batchKey = 0, item = 0, chainEnd = UINT32_MAX;
         } last[2];
     };
 
     /// Null once the material is destroyed.
     const Material* material = nullptr;
-    FramePasses framePasses[2];
+    FramePasses plainPasses, skinnedPasses;
     uint64_t frame = 0;
     const Shader* shader = nullptr;
     uint32_t keywordVersion = 0, keywords = 0;
     /// The material's Version() when the render states were last read from its values.
     uint32_t version = 0;
-    uint32_t number = 0;
+    /// Identifies the material in sort keys.
+    uint32_t sortNumber = 0;
     int queue = 2000;
     int shadowPass = -1, surfacePass = -1, depthPass = -1;
     /// True for deferred shading: the pass "Surface" is drawn instead of the first one. See
     /// GpuLimits::deferredShading.
     bool isDeferred = false;
-    /// `usesShadowless`: the value of `shadowless` when `passes` was created. `allowsDeferred`: the value of
-    /// GpuLimits::deferredShading at that time.
-    bool usesShadowless = false, allowsDeferred = false;
+    /// `madeWithoutShadows`: the value of `sceneHasNoShadows` when `passes` was created. `allowsDeferred`:
+    /// the value of GpuLimits::deferredShading at that time.
+    bool madeWithoutShadows = false, allowsDeferred = false;
     /// For each pass of the shader, the variant for plain meshes and the one for skinned meshes.
     std::vector<std::array<Pass, 2>> passes;
+
+    FramePasses& PassesFor(bool skinned) { return skinned ? skinnedPasses : plainPasses; }
 
     /// True if the scene has no sun, or its sun casts no shadows. Shaders with the keyword _SHADOWLESS then
     /// don't read the shadow map. Don't change this while a frame is being drawn: materials would delete the
     /// passes that the frame still uses.
-    static inline bool shadowless = false;
+    static inline bool sceneHasNoShadows = false;
 
 private:
     static PreparedMaterial& PrepareAnew(const Material& material, uint64_t frame);
-    /// Creates `passes` for the material's present shader and keywords. Their programs are compiled later.
     void CreatePasses();
-    /// Reads the passes' render states from the material's values.
     void UpdateStates();
 };
 
@@ -119,8 +123,8 @@ inline PreparedMaterial::Pass* PreparePass(PreparedMaterial& preparedMaterial, s
     return preparedPass.program ? &preparedPass : nullptr;
 }
 
-/// Uploads the values that a program needs. Each one comes from the block, or else from the material, the
-/// globals, or the shader's defaults.
+/// Uploads the values that a program needs. Each one comes from `block`, which may be null, or else from the
+/// material, the globals, or the shader's defaults.
 ///
 /// `before`: the pass whose values the program has at the moment, or null. Values that `preparedPass` and
 /// `before` both take from the globals, or both from the defaults, aren't uploaded again. So pass null if

@@ -29,6 +29,7 @@ constexpr float FarMargin = 1;
 /// Returns the projection of a view without perspective. `radius`: half its width and height. `depth`: the
 /// distance between its near and its far plane.
 Matrix SunProjection(float radius, float depth) {
+    // Scale x and y to -1..1 at the edges, and z from -1 at the near plane to 1 at the far plane.
     Matrix m;
     m.m[0] = m.m[5] = 1 / radius;
     m.m[10] = 2 / depth;
@@ -53,12 +54,14 @@ ViewSphere CalculateViewSphere(const View& camera, float distance) {
     // than the far corners.
     const float ahead = std::min((near + distance) * 0.5f * (1 + spread), distance);
     const float radius = std::sqrt((distance - ahead) * (distance - ahead) + spread * distance * distance);
+    // The third row of the view matrix is the camera's forward axis.
     const Vector3 forward{camera.view.m[2], camera.view.m[6], camera.view.m[10]};
     return {camera.position + forward * ahead, radius};
 }
 
 }  // namespace
 
+/// Creates the shadow map, a texture array with a layer for each part.
 void ShadowMap::MakeTexture(int size) {
     m_size = size;
     m_far = {};  // so that the far part is drawn into the new texture
@@ -86,7 +89,7 @@ size_t ShadowMap::PlaceSunViews(const View& camera, const Lighting& lighting, fl
     distance = std::min(distance, camera.farPlane);
     const Quaternion rotation = sun->Transform().Rotation();
     const ViewSphere near = CalculateViewSphere(camera, distance * NearDistanceShare);
-    PlacePart(0, rotation, near.centre, near.radius);
+    PlacePart(NearPart, rotation, near.centre, near.radius);
 
     // Keep the far part for some frames if little has changed.
     const Far far{camera.position, rotation, distance * FarDistanceFactor, camera.casters};
@@ -97,7 +100,7 @@ size_t ShadowMap::PlaceSunViews(const View& camera, const Lighting& lighting, fl
     m_far = far;
     m_framesLeft = Limits().farShadowFrames;
     // Put the camera at the centre, so that the far part stays valid when the camera turns.
-    PlacePart(1, rotation, far.centre, far.distance + FarMargin);
+    PlacePart(FarPart, rotation, far.centre, far.distance + FarMargin);
     return 2;
 }
 
@@ -106,14 +109,18 @@ bool ShadowMap::Far::IsLike(const Far& other) const {
            distance == other.distance && casters == other.casters;
 }
 
+/// Makes a part (cascade) of the shadow map cover the sphere with this centre and radius. `rotation`: that of
+/// the sun.
 void ShadowMap::PlacePart(size_t part, const Quaternion& rotation, Vector3 centre, float radius) {
     // Move the sun's view in whole texels only, so that the edges of shadows don't flicker.
     const float texel = 2 * radius / static_cast<float>(m_size);
-    Vector3 inSun = rotation.Inverse() * centre;
-    inSun.x = std::floor(inSun.x / texel) * texel;
-    inSun.y = std::floor(inSun.y / texel) * texel;
+    Vector3 centreInSun = rotation.Inverse() * centre;  // along the sun's axes
+    centreInSun.x = std::floor(centreInSun.x / texel) * texel;
+    centreInSun.y = std::floor(centreInSun.y / texel) * texel;
+
+    // Begin the view in front of the sphere, because objects there can cast shadows into it.
     View& view = m_parts[part].view;
-    view.position = rotation * inSun - rotation * Vector3::Forward() * (radius + CasterDistance);
+    view.position = rotation * centreInSun - rotation * Vector3::Forward() * (radius + CasterDistance);
     view.view = Matrix::Compose(view.position, rotation, Vector3::One()).Inverse();
     view.projection = SunProjection(radius, 2 * radius + CasterDistance);
     view.width = view.height = m_size;
@@ -124,12 +131,15 @@ void ShadowMap::PlacePart(size_t part, const Quaternion& rotation, Vector3 centr
     m_parts[part].matrix = toTexture * view.projection * view.view;
 }
 
+/// Draws the first `parts` parts of the shadow map.
 void ShadowMap::Draw(size_t parts, const VisibleSet& visible, const FrameData& data) {
     for (size_t part = 0; part < parts; ++part) {
         // Each part of the shadow map has its own texture layer, because software renderers take long to
         // clear only a region of a texture.
         ClearTarget(*m_texture, /*colour=*/false, /*depth=*/true, {}, static_cast<int>(part));
+        // A shadow map contains only depths, so drawing it needs no lights.
         UploadViewData(MakeViewData(m_parts[part].view, /*lighting=*/{}));
+        // The first list is that of the camera's view.
         visible.List(part + 1).DrawShadow(visible.Items(), data);
     }
 }
@@ -140,13 +150,14 @@ void ShadowMap::SetGlobalTexture() const {
 }
 
 void ShadowMap::FillViewData(ViewData& data) const {
+    // In coordinates of the shadow map, which go from 0 to 1.
     const auto texel = 1 / static_cast<float>(std::max(m_size, 1));
     for (size_t part = 0; part < Parts; ++part) {
         // Both parts of the shadow map share `sunAxes`, because only their scales and positions differ.
         const float* m = m_parts[part].matrix.m;
         float scales[3];
         for (size_t i = 0; i < 3; ++i) {
-            // Split each row of the matrix into a direction and its length.
+            // Split each row of the matrix into a direction and its length, in coordinates per metre.
             const Vector3 row{m[i], m[4 + i], m[8 + i]};
             scales[i] = std::max(row.Length(), 1e-9f);
             const Vector3 axis = row / scales[i];
@@ -166,7 +177,7 @@ void UploadViewData(const ViewData& data) {
     static uint32_t buffer = 0;
     static size_t size = 0;
     FillBuffer(GL_UNIFORM_BUFFER, buffer, size, &data, sizeof data);
-    gl.BindBufferBase(GL_UNIFORM_BUFFER, CameraBlockPlace, buffer);
+    gl.BindBufferBase(GL_UNIFORM_BUFFER, CameraBlockBinding, buffer);
 }
 
 }  // namespace engine

@@ -10,11 +10,13 @@ namespace engine {
 class [[gnu::visibility("hidden")]] ShadowMap {
 public:
     static constexpr size_t Parts = 2;
+    static constexpr size_t NearPart = 0, FarPart = 1;
 
     /// Places the sun's views around what the camera sees. Returns how many parts have to be drawn: 0 if
-    /// there are no shadows, 1 (the near part) while the far part is still valid, otherwise 2.
+    /// there are no shadows, 1 (the near part) while the far part is still valid, otherwise 2. `distance`:
+    /// where shadows end, in metres. `size`: width and height of the shadow map in pixels.
     size_t PlaceSunViews(const View& camera, const Lighting& lighting, float distance, int size);
-    /// Returns the sun's view for a part: 0 is the near one, 1 the far one.
+    /// Returns the sun's view for a part: NearPart or FarPart.
     const View& PartView(size_t part) const { return m_parts[part].view; }
     void Draw(size_t parts, const VisibleSet& visible, const FrameData& data);
     /// Writes to `data` what shaders have to know about the shadow map.
@@ -53,7 +55,7 @@ private:
     int m_framesLeft = 0;
 };
 
-/// Uploads the data of a camera's or the sun's view for the shaders.
+/// Uploads the data of a camera's or the sun's view. Shaders read it until the next call.
 void UploadViewData(const ViewData& data);
 
 }  // namespace engine

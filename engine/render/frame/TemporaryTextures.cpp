@@ -53,6 +53,7 @@ Asset<RenderTexture> RenderTexture::GetTemporary(const TextureDescription& descr
     return texture;
 }
 
+/// Returns the texture to the pool. Does nothing for null and for other textures.
 void RenderTexture::ReleaseTemporary(const Asset<RenderTexture>& texture) {
     const auto found = std::ranges::find(Pool(), texture, &Pooled::texture);
     if (found == Pool().end() || found->free) return;
@@ -78,7 +79,7 @@ TemporaryTextures& TemporaryTextures::Current() {
 
 void TemporaryTextures::Request(PropertyName name, const TextureDescription& description,
                                 TextureFilter filter) {
-    Release(name);
+    Release(name);  // the earlier texture of that name, if there is one
     Asset<RenderTexture> texture = RenderTexture::GetTemporary(description);
     texture->filter = filter;
     ShaderGlobals().SetTexture(name, texture);

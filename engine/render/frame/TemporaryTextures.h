@@ -16,7 +16,9 @@ public:
     /// returns a separate set.
     static TemporaryTextures& Current();
 
+    /// Makes a temporary texture readable for shaders as the global value `name`.
     void Request(PropertyName name, const TextureDescription& description, TextureFilter filter);
+    /// Returns the texture that was requested with this name to the pool, if there is one.
     void Release(PropertyName name);
     void ReleaseAll();
     /// Returns the texture that was requested with this name, or null if there is none.

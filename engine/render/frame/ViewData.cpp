@@ -23,17 +23,18 @@ Vector4 ToLinear(Colour colour, float strength, float w) {
     return {ToLinear(colour.r) * strength, ToLinear(colour.g) * strength, ToLinear(colour.b) * strength, w};
 }
 
+/// Returns a lamp's data for shaders. `share`: brightness factor from 0 to 1.
 ViewData::Lamp MakeLampData(const Light& light, Vector3 position, float share) {
     const float range = std::max(light.range, 0.01f);
     ViewData::Lamp lamp;
     lamp.place = {position.x, position.y, position.z, 1 / (range * range)};
-    // With the fourth component -1 and no direction, the light shines to all sides.
+    // For each point, shaders multiply the light by a factor from 0 to 1: the dot product of `direction` and
+    // the direction from the lamp to the point, minus `colour.w`. Without a direction and with -1 as
+    // `colour.w`, this is 1 for all points, so the light shines to all sides.
     lamp.colour = ToLinear(light.colour, light.intensity * LampStrength * share, -1);
 
     if (light.kind == LightKind::Spot) {
-        // The light fades out from 70% of the angle to its edge. Shaders subtract `colour.w` from the dot
-        // product of `direction` and the direction from the lamp to a point. That is 0 at the edge and 1 at
-        // 70%.
+        // The light fades out from 70% of the angle to its edge: the factor is 1 at 70%, and 0 at the edge.
         const float halfAngle = light.angle * 0.5f * DegreesToRadians;
         const float edge = std::cos(halfAngle);
         const float steepness = 1 / std::max(std::cos(halfAngle * 0.7f) - edge, 1e-4f);
@@ -49,8 +50,7 @@ ViewData::Lamp MakeLampData(const Light& light, Vector3 position, float share) {
 
 /// Returns a sky with the default values, for scenes without one.
 const Sky& DefaultSky() {
-    struct PlainSky : Sky {};
-    static const Sky& sky = *new PlainSky;
+    static const Sky& sky = *new Sky;
     return sky;
 }
 
@@ -86,13 +86,13 @@ void Lighting::ChooseLights(Vector3 viewer) {
 
         const Vector3 position = light->Transform().Position();
         const float distance = std::max(0.0f, Distance(position, viewer) - light->range);
-        const float value = light->intensity * light->range / (1 + distance * distance);
+        const float lampWorth = light->intensity * light->range / (1 + distance * distance);
 
         // Keep the list sorted by worth. If it's full, the lamp with the lowest worth drops out.
         size_t at = lampCount;
-        while (at > 0 && worth[at - 1] < value) --at;
+        while (at > 0 && worth[at - 1] < lampWorth) --at;
         const bool isFull = lampCount == lamps.size();
-        if (isFull) bestLeftOut = std::max(bestLeftOut, std::min(value, worth.back()));
+        if (isFull) bestLeftOut = std::max(bestLeftOut, std::min(lampWorth, worth.back()));
         if (at == lamps.size()) continue;
 
         lampCount = std::min(lampCount + 1, lamps.size());
@@ -103,7 +103,7 @@ void Lighting::ChooseLights(Vector3 viewer) {
         }
         lamps[at] = light;
         places[at] = position;
-        worth[at] = value;
+        worth[at] = lampWorth;
     }
 
     // Dim lamps that are hardly worth more than the best one left out, so that no lamp appears or disappears
@@ -151,6 +151,7 @@ ViewData MakeViewData(const View& view, const Lighting& lighting) {
         data.sunDirection = {towardsSun.x, towardsSun.y, towardsSun.z, 0};
         data.sunColour = ToLinear(lighting.sun->colour, lighting.sun->intensity * SunStrength, 1);
     } else {
+        // Without a sun, the glow of the sky is straight above.
         data.sunDirection = {0, 1, 0, 0};
     }
 

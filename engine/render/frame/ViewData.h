@@ -41,6 +41,7 @@ struct View {
     bool exact = false;
 };
 
+/// Returns the planes around a view: left, right, bottom, top, near, far.
 Frustum ExtractFrustum(const Matrix& viewProjection);
 
 /// The lights of a view: the sun, and up to sixteen lamps, chosen by intensity, range and distance.
@@ -53,6 +54,7 @@ struct Lighting {
     std::array<float, ViewData::MostLamps> shares{};
     size_t lampCount = 0;
 
+    /// Chooses the sun, and the lamps that matter most to a viewer at this position.
     void ChooseLights(Vector3 viewer);
     /// Returns a bit for each lamp whose light reaches into the box.
     uint32_t LampsReaching(const Bounds& bounds) const;

@@ -11,26 +11,37 @@ namespace engine {
 
 namespace {
 
-// The bits of VisibleRenderer::views: the camera's view, and the sun's views for the near and the far part of
-// the shadow map.
+// The views after VisibleSet::CameraView: the sun's, for the near and the far part of the shadow map.
+constexpr size_t NearShadowView = 1, FarShadowView = 2;
+/// The bits of the three views in VisibleRenderer::views.
 constexpr uint32_t CameraBit = 1, NearShadowBit = 2, FarShadowBit = 4;
+/// Position of the distance step in a batch key; see VisibleSet::AddRenderers().
+constexpr int BatchKeyStepShift = 8;
 
 /// Returns the largest scale of the matrix's axes.
 float LargestScale(const Matrix& place) {
-    float squared = 1e-12f;
+    float squared = 1e-12f;  // not 0, because the caller divides by the result
     for (const float* axis = place.m; axis < place.m + 12; axis += 4)
         squared = std::max(squared, Vector3{axis[0], axis[1], axis[2]}.SquaredLength());
     return std::sqrt(squared);
 }
 
 /// Returns the camera's frustum, extended towards the sun to contain all objects that may cast shadows into
-/// the camera's view. `away` points away from the sun; its length is that of the longest possible shadow.
-Frustum ShadowCasterFrustum(const Frustum& picture, Vector3 away) {
-    // Add a margin in metres, because shaders also sample the shadow map around each point.
+/// the camera's view. `sun`: the sun's view.
+Frustum ShadowCasterFrustum(const Frustum& picture, const View& sun) {
+    // The third row of a view matrix is the view's forward axis. Shadows fall in this direction.
+    const Vector3 awayFromSun{sun.view.m[2], sun.view.m[6], sun.view.m[10]};
+    // The distance between the near and the far plane of the sun's view. No shadow is longer.
+    const float shadowLength = 2 / sun.projection.m[10];
+    const Vector3 longestShadow = awayFromSun * shadowLength;
+
+    // Move each plane outwards by as much as the longest shadow reaches inwards through it. Add a margin in
+    // metres, because shaders also sample the shadow map around each point.
     constexpr float Margin = 0.25f;
     Frustum extended = picture;
-    for (Plane& plane : extended) plane.distance += std::max(0.0f, Dot(plane.normal, away)) + Margin;
-    // Disable the far plane. It isn't needed, because shadows end before it.
+    for (Plane& plane : extended) plane.distance += std::max(0.0f, Dot(plane.normal, longestShadow)) + Margin;
+    // Disable the far plane: if the normal is 0, all points are in front. The plane isn't needed, because
+    // shadows end before it.
     extended.back() = {{}, 1};
     return extended;
 }
@@ -39,14 +50,15 @@ Frustum ShadowCasterFrustum(const Frustum& picture, Vector3 away) {
 
 /// Data that all sub-meshes of a renderer share.
 struct VisibleSet::SharedData {
-    SharedData(const DrawWorld::Drawable& from, const GpuMesh& mesh, uint32_t place, uint32_t seenBy,
-               float away)
-        : drawable(from),
-          gpu(mesh),
-          vertexArray(mesh.vertexArray),
-          instance(place),
-          views(seenBy),
-          distance(away) {}
+    /// `viewBits`: a bit for each view that sees the renderer.
+    SharedData(const DrawWorld::Drawable& rendererData, const GpuMesh& gpuMesh, uint32_t instanceIndex,
+               uint32_t viewBits, float cameraDistance)
+        : drawable(rendererData),
+          gpu(gpuMesh),
+          vertexArray(gpuMesh.vertexArray),
+          instance(instanceIndex),
+          views(viewBits),
+          distance(cameraDistance) {}
 
     const DrawWorld::Drawable& drawable;
     const GpuMesh& gpu;
@@ -59,10 +71,14 @@ struct VisibleSet::SharedData {
     bool Skinned() const { return bones != FrameData::None; }
 };
 
+/// Adds a sub-mesh to the list of each view that sees it. `shared`: what all sub-meshes of the renderer have
+/// in common. `prepared`: the material to draw this one with.
 [[gnu::always_inline]] inline void VisibleSet::AddPart(const SharedData& shared, const GpuMesh::Part& part,
                                                        PreparedMaterial& prepared) {
-    if (part.all.count == 0 || part.highest >= shared.drawable.mesh->VertexCount()) return;
-    const PreparedMaterial::FramePasses& passes = prepared.framePasses[shared.Skinned() ? 1 : 0];
+    if (part.all.count == 0) return;
+    const bool hasMissingVertices = part.highest >= shared.drawable.mesh->VertexCount();
+    if (hasMissingVertices) return;
+    const PreparedMaterial::FramePasses& passes = prepared.PassesFor(shared.Skinned());
     if (passes.frame != m_frame) PreparePasses(prepared, shared.Skinned());
     if (!passes.picture) return;
 
@@ -76,9 +92,9 @@ struct VisibleSet::SharedData {
     const bool isDeferred = passes.surface && (!item.block || CanBeDeferred(*item.block));
     item.surface = isDeferred ? passes.surface : nullptr;
     item.vertexArray = shared.vertexArray;
-    item.instance = shared.instance;
-    item.instances = 1;
-    item.row = FrameData::None;
+    item.firstInstance = shared.instance;
+    item.instanceCount = 1;
+    item.chain = FrameData::None;
     item.gathered = false;
     item.bones = shared.bones;
     item.range = part.RangeFor(shared.maxError);
@@ -88,14 +104,14 @@ struct VisibleSet::SharedData {
 
     // Add the item to the list of each view that sees it.
     if (shared.views & CameraBit) {
-        m_lists[0].Add(
+        m_lists[CameraView].Add(
             DrawList::PictureKey(number, passes.pictureOrder, shared.distance, shared.vertexArray));
         if (passes.depth) AddDepthPrepass(shared, passes);
     }
     if (!passes.shadow) return;
     const uint64_t key = DrawList::ShadowKey(number, passes.shadowOrder, shared.vertexArray);
-    if (shared.views & NearShadowBit) m_lists[1].Add(key);
-    if (shared.views & FarShadowBit) m_lists[2].Add(key);
+    if (shared.views & NearShadowBit) m_lists[NearShadowView].Add(key);
+    if (shared.views & FarShadowBit) m_lists[FarShadowView].Add(key);
 }
 
 /// Copies the last item, and makes the copy use the material's depth pass. The copy is sorted as if it were a
@@ -106,40 +122,34 @@ void VisibleSet::AddDepthPrepass(const SharedData& shared, const PreparedMateria
     const auto number = static_cast<uint32_t>(m_items.size());
     m_items.push_back(m_items.back());
     m_items.back().pass = passes.depth;
-    // PictureKey() sorts the item itself at a distance of at least `Nearest`, even if its centre is behind
-    // the camera. Add `ExtraDistance` to that distance.
+    // PictureKey() raises smaller distances to `Nearest`. Do that before adding `ExtraDistance`, or the copy
+    // could end up at the same distance as the item.
     const float distance = std::max(shared.distance, DrawList::Nearest) + ExtraDistance;
-    m_lists[0].Add(DrawList::PictureKey(number, passes.pictureOrder, distance, shared.vertexArray));
+    m_lists[CameraView].Add(DrawList::PictureKey(number, passes.pictureOrder, distance, shared.vertexArray));
 }
 
 void VisibleSet::Find(std::span<const View* const> views, const Lighting& lighting, FrameData& data,
                       std::span<const Ref<Renderer>> only) {
     m_frame = NextFrameNumber();
     m_items.clear();
-    m_shadows.clear();
+    m_shadowPasses.clear();
     for (DrawList& list : m_lists) list.Clear();
 
     Frustum frustums[MostViews + 1];
     for (size_t i = 0; i < views.size(); ++i) {
         frustums[i] = ExtractFrustum(views[i]->projection * views[i]->view);
-        // In metres, at a distance of one metre.
+        // The size of a pixel in metres, at a distance of one metre.
         m_pixelSizes[i] = 2 / (views[i]->projection.m[5] * static_cast<float>(views[i]->height));
     }
     const View& camera = *views[0];
-    SetAxes(camera);
-    const Plane& front = m_axes[0];
+    SetCameraPlanes(camera);
+    const Plane& front = m_cameraPlanes[0];
 
     // The near part of the shadow map is drawn anew in every frame, so it only needs objects that may cast
     // shadows into this frame. Find them with an additional frustum.
     const bool hasShadows = views.size() > 1;
     const uint32_t casterBit = hasShadows ? 1u << views.size() : 0;
-    if (hasShadows) {
-        const View& sun = *views[1];
-        const Vector3 awayFromSun{sun.view.m[2], sun.view.m[6], sun.view.m[10]};
-        // The distance between the near and the far plane of the sun's view. No shadow is longer.
-        const float longestShadow = 2 / sun.projection.m[10];
-        frustums[views.size()] = ShadowCasterFrustum(frustums[0], awayFromSun * longestShadow);
-    }
+    if (hasShadows) frustums[views.size()] = ShadowCasterFrustum(frustums[0], *views[1]);
 
     const DrawWorld& world = DrawWorld::Get();
     const std::span<DrawWorld::VisibleRenderer> visible =
@@ -151,8 +161,8 @@ void VisibleSet::Find(std::span<const View* const> views, const Lighting& lighti
         found.views &= mayCastShadows ? ~casterBit : ~NearShadowBit;
 
         if (only.empty()) continue;
-        const auto wanted = std::ranges::find(only, &world.RendererAt(found.place), &Ref<Renderer>::Get);
-        if (wanted == only.end()) found.views = 0;
+        const auto listed = std::ranges::find(only, &world.RendererAt(found.index), &Ref<Renderer>::Get);
+        if (listed == only.end()) found.views = 0;
     }
 
     if (world.showsRenderers) AddRenderers(world, visible, camera, lighting, data);
@@ -164,34 +174,36 @@ void VisibleSet::Find(std::span<const View* const> views, const Lighting& lighti
     // Bring the items of each view into drawing order, and combine equal ones into one draw call.
     for (size_t view = 0; view < MostViews; ++view) {
         m_lists[view].Sort();
-        m_lists[view].BatchItems(m_items, view == 0 ? &DrawItem::pass : &DrawItem::shadow, data);
+        m_lists[view].BatchItems(m_items, view == CameraView ? &DrawItem::pass : &DrawItem::shadow, data);
     }
 }
 
-void VisibleSet::SetAxes(const View& camera) {
-    // NearestDistance() measures how far objects are away from these planes through the camera. The first one
-    // faces forward, the others face right and up.
+/// Calculates three planes through the camera, from which NearestDistance() measures how far objects are
+/// away. The first one faces forward, the others face right and up.
+void VisibleSet::SetCameraPlanes(const View& camera) {
+    // The rows of the view matrix are the camera's axes: right, up and forward.
     const Vector3 forward{camera.view.m[2], camera.view.m[6], camera.view.m[10]};
-    m_axes[0] = {forward, -Dot(camera.position, forward)};
+    m_cameraPlanes[0] = {forward, -Dot(camera.position, forward)};
     for (size_t i = 0; i < 2; ++i) {
         // Scale the plane's normal so that, for a point at the edge of the view, DistanceTo() returns the
-        // same as for the plane that faces forward.
+        // same as for the plane that faces forward. For points inside the view, it returns less.
         const float focalLength = camera.projection.m[i * 5];
         const float asymmetry = std::abs(camera.projection.m[8 + i]);  // 0 for a symmetric view
         const float scale = focalLength / (1 + asymmetry);
         const Vector3 side = Vector3{camera.view.m[i], camera.view.m[4 + i], camera.view.m[8 + i]} * scale;
-        m_axes[i + 1] = {side, -Dot(camera.position, side)};
+        m_cameraPlanes[i + 1] = {side, -Dot(camera.position, side)};
     }
 }
 
-/// Adds a stack of flat meshes (sheets), such as the pictures and texts of a window. All sheets get the same
-/// distance, which keeps their order. Stacks with `inFront` count as nearer than everything else, and are
-/// sorted by distance among themselves.
+/// Adds a stack of flat meshes (sheets), such as the pictures and texts of a window, to the camera's view.
+/// All sheets get the same distance from `front`, the plane through the camera, which keeps their order.
+/// Stacks with `inFront` count as nearer than everything else, and are sorted by distance among themselves.
 void VisibleSet::AddStack(const SheetStack& stack, uint32_t layers, const Frustum& frustum,
                           const Plane& front, const Lighting& lighting, FrameData& data) {
     if (!stack.Anchor()) return;
     const float stackDistance = front.DistanceTo(stack.Anchor()->Position());
-    const float distance = stack.inFront ? DrawList::Nearest + stackDistance * 1e-4f : stackDistance;
+    constexpr float InFrontScale = 1e-4f;  // a kilometre counts as ten centimetres
+    const float distance = stack.inFront ? DrawList::Nearest + stackDistance * InFrontScale : stackDistance;
 
     for (const SheetStack::Sheet& sheet : stack.sheets) {
         if (!sheet.place) continue;
@@ -201,7 +213,7 @@ void VisibleSet::AddStack(const SheetStack& stack, uint32_t layers, const Frustu
         const Bounds bounds = sheet.mesh->GetBounds().Transformed(matrix);
         if (!bounds.Intersects(frustum)) continue;
 
-        InstanceData instance{.unshaded = 1};
+        InstanceData instance{.ignoresShadows = 1};
         WriteRows(matrix, instance.world);
         const uint32_t lamps = lighting.LampsReaching(bounds);
         const GpuMesh& gpu = GpuMesh::Prepare(*sheet.mesh);
@@ -211,14 +223,16 @@ void VisibleSet::AddStack(const SheetStack& stack, uint32_t layers, const Frustu
     }
 }
 
-/// Adds a renderer as a new item, because it can't join the item of an equal renderer.
+/// Adds a renderer as a new item, because it can't join the item of an equal renderer. Equal renderers with
+/// the same `batchKey` can join this item later.
 [[gnu::always_inline]] inline void VisibleSet::AddNewItem(const DrawWorld& world,
                                                           DrawWorld::VisibleRenderer visible,
-                                                          uint32_t likeness, uint32_t lamps,
+                                                          uint32_t batchKey, uint32_t lamps,
                                                           FrameData& data) {
-    const DrawWorld::Drawable& drawable = world.DrawableAt(visible.place);
+    const DrawWorld::Drawable& drawable = world.DrawableAt(visible.index);
     const GpuMesh& gpu = GpuMesh::Prepare(*drawable.mesh);
-    const uint32_t instance = data.AddInstance(world.InstanceAt(visible.place), lamps);
+    const uint32_t instance = data.AddInstance(world.InstanceAt(visible.index), lamps);
+    // `material` is null unless the renderer has exactly one.
     const bool isComplex = drawable.skinned || !drawable.material || gpu.parts.size() != 1 || gpu.hasCoarser;
     if (isComplex) {
         AddComplexRenderer(world, visible, instance, data);
@@ -233,8 +247,8 @@ void VisibleSet::AddStack(const SheetStack& stack, uint32_t layers, const Frustu
     const bool wasAdded = m_items.size() > item;
     const bool isOpaque = drawable.material->queue <= LastOpaqueQueue;
     if (DrawList::instancing && wasAdded && isOpaque && !drawable.block) {
-        const uint32_t step = likeness >> 8;
-        drawable.material->framePasses[0].last[step & 1] = {drawable.mesh, likeness, item};
+        const uint32_t step = batchKey >> BatchKeyStepShift;
+        drawable.material->plainPasses.last[step & 1] = {drawable.mesh, batchKey, item};
     }
 }
 
@@ -245,8 +259,8 @@ void VisibleSet::AddRenderers(const DrawWorld& world, std::span<const DrawWorld:
     for (const DrawWorld::VisibleRenderer& visible : all) {
         // Leave out the views that don't draw the renderer's layer, or don't need it because it casts no
         // shadows.
-        const DrawWorld::Drawable& drawable = world.DrawableAt(visible.place);
-        const uint32_t layer = drawable.skinned ? 1u << (world.RendererAt(visible.place).Owner().Layer() & 31)
+        const DrawWorld::Drawable& drawable = world.DrawableAt(visible.index);
+        const uint32_t layer = drawable.skinned ? 1u << (world.RendererAt(visible.index).Owner().Layer() & 31)
                                                 : drawable.layerBit;
         uint32_t views = 0;
         if (camera.layers & layer) views |= visible.views & CameraBit;
@@ -254,28 +268,28 @@ void VisibleSet::AddRenderers(const DrawWorld& world, std::span<const DrawWorld:
         if (!drawable.mesh || views == 0) continue;
 
         const uint32_t lamps =
-            lighting.lampCount == 0 ? 0 : lighting.LampsReaching(world.BoundsAt(visible.place));
+            lighting.lampCount == 0 ? 0 : lighting.LampsReaching(world.BoundsAt(visible.index));
         // Renderers with the same mesh and material can share an item, and so a draw call, if they are also
-        // similarly far away, seen by the same views, and either all mirrored or not. `likeness` combines
+        // similarly far away, seen by the same views, and either all mirrored or not. `batchKey` combines
         // these three.
         const uint32_t step = DrawList::DistanceStep(visible.distance);
-        const uint32_t likeness = step << 8 | views << 1 | (drawable.mirrored ? 1 : 0);
+        const uint32_t batchKey = step << BatchKeyStepShift | views << 1 | (drawable.mirrored ? 1 : 0);
 
-        // Join the last item with this material, if possible. There is one for even and one for odd distance
-        // steps, because neighbouring objects often lie in successive steps.
+        // Join this frame's last item with this material, if possible. There is one for even and one for odd
+        // distance steps, because neighbouring objects often lie in successive steps.
         PreparedMaterial::FramePasses* passes =
-            drawable.material && !drawable.skinned ? &drawable.material->framePasses[0] : nullptr;
+            drawable.material && !drawable.skinned ? &drawable.material->plainPasses : nullptr;
         PreparedMaterial::FramePasses::Last* last = passes ? &passes->last[step & 1] : nullptr;
-        const bool canJoin = last && last->mesh == drawable.mesh && last->likeness == likeness &&
+        const bool canJoin = last && last->mesh == drawable.mesh && last->batchKey == batchKey &&
                              passes->frame == m_frame && !drawable.block;
         if (canJoin) {
-            // The renderers that have joined an item form a linked list (a row). The item refers to the
-            // list's first entry, and `last->end` is the last one.
-            const bool isNewRow = last->end == FrameData::None;
-            last->end = data.AddToRow(visible.place, lamps, last->end);
-            if (isNewRow) m_items[last->item].row = last->end;
+            // The renderers that have joined an item form a linked list (a chain). The item refers to the
+            // list's first entry, and `last->chainEnd` is the last one.
+            const bool isNewChain = last->chainEnd == FrameData::None;
+            last->chainEnd = data.AddToChain(visible.index, lamps, last->chainEnd);
+            if (isNewChain) m_items[last->item].chain = last->chainEnd;
         } else {
-            AddNewItem(world, {visible.place, views, visible.distance}, likeness, lamps, data);
+            AddNewItem(world, {visible.index, views, visible.distance}, batchKey, lamps, data);
         }
     }
 }
@@ -284,8 +298,8 @@ void VisibleSet::AddRenderers(const DrawWorld& world, std::span<const DrawWorld:
 [[gnu::noinline]] void VisibleSet::AddComplexRenderer(const DrawWorld& world,
                                                       DrawWorld::VisibleRenderer visible, uint32_t instance,
                                                       FrameData& data) {
-    const DrawWorld::Drawable& drawable = world.DrawableAt(visible.place);
-    Renderer& renderer = world.RendererAt(visible.place);
+    const DrawWorld::Drawable& drawable = world.DrawableAt(visible.index);
+    Renderer& renderer = world.RendererAt(visible.index);
     SharedData shared(drawable, GpuMesh::Prepare(*drawable.mesh), instance, visible.views, visible.distance);
 
     if (SkinnedMeshRenderer* skinned = renderer.AsSkinned()) {
@@ -294,28 +308,32 @@ void VisibleSet::AddRenderers(const DrawWorld& world, std::span<const DrawWorld:
         if (hasBones) {
             shared.bones = data.AddBones(*skinned);
         } else {
-            // So far, the instance has the matrix of the renderer's anchor, which can be a bone.
+            // So far, the instance has the matrix of the renderer's anchor, which can be a bone. Use that of
+            // the renderer's own object.
             WriteRows(skinned->Transform().WorldMatrix(), data.Instance(shared.instance).world);
         }
     }
 
-    // All views draw the same if there are neither levels of detail nor sub-meshes to combine for shadows.
+    // The views differ if the mesh has levels of detail, or several sub-meshes: shadows may combine them into
+    // one draw call.
     const bool isSameForAllViews = shared.gpu.parts.size() == 1 && !shared.gpu.hasCoarser;
     if (isSameForAllViews)
         AddParts(shared, renderer);
     else
-        AddByView(shared, renderer, NearestDistance(world.BoundsAt(visible.place)));
+        AddByView(shared, renderer, NearestDistance(world.BoundsAt(visible.index)));
 }
 
-/// Returns the distance from the camera to the nearest visible part of the box. If the box reaches into the
-/// view from the side, this part is farther away than the nearest corner of the box.
+/// Returns how far ahead of the camera the nearest visible part of the box is. A box that reaches into the
+/// view from the side only becomes visible some way ahead, even if it begins right beside the camera.
 float VisibleSet::NearestDistance(const Bounds& bounds) const {
+    // For visible points, the plane that faces forward is the farthest of the three; see SetCameraPlanes().
+    // So the largest distance counts.
     float nearest = 0;
-    for (const Plane& axis : m_axes) {
-        const Vector3 n = axis.normal, e = bounds.extents;
+    for (const Plane& plane : m_cameraPlanes) {
+        const Vector3 n = plane.normal, e = bounds.extents;
         // How far the box reaches from its centre towards the plane.
         const float reach = std::abs(n.x) * e.x + std::abs(n.y) * e.y + std::abs(n.z) * e.z;
-        nearest = std::max(nearest, std::abs(axis.DistanceTo(bounds.centre)) - reach);
+        nearest = std::max(nearest, std::abs(plane.DistanceTo(bounds.centre)) - reach);
     }
     return nearest;
 }
@@ -324,10 +342,10 @@ float VisibleSet::NearestDistance(const Bounds& bounds) const {
 /// there. In the camera's view, errors may be as large as Renderer::tolerance. In the shadow map, they may be
 /// as large as two pixels, because shadows have soft edges. In the near part of the shadow map, meshes
 /// without bones are limited to 1.2 pixels, or thin bars would lose their shadows.
-void VisibleSet::AddByView(const SharedData& shared, const Renderer& renderer, float nearest) {
-    const float scale = LargestScale(renderer.Anchor().WorldMatrix());
+void VisibleSet::AddByView(const SharedData& shared, const Renderer& renderer, float nearestDistance) {
+    const float meshScale = LargestScale(renderer.Anchor().WorldMatrix());
     const bool isInShadowMap = shared.views > CameraBit;
-    PreparedMaterial* shadow = isInShadowMap ? SharedShadowMaterial(shared, renderer) : nullptr;
+    PreparedMaterial* shadowMaterial = isInShadowMap ? SharedShadowMaterial(shared, renderer) : nullptr;
     // In pixels: for the camera's view, and for the near and the far part of the shadow map.
     const float tolerances[] = {renderer.tolerance, shared.Skinned() ? 2 : 1.2f, 2};
 
@@ -336,17 +354,19 @@ void VisibleSet::AddByView(const SharedData& shared, const Renderer& renderer, f
         inView.views = shared.views & 1u << i;
         if (inView.views == 0) continue;
 
-        const bool isCamera = i == 0;
+        const bool isCamera = i == CameraView;
         // The sun's views have no perspective, so a pixel covers the same size at every distance.
-        const float distance = isCamera ? std::max(nearest, 0.0f) : 1;
-        inView.maxError = m_pixelSizes[i] * tolerances[i] * distance / scale;
-        if (!isCamera && shadow)
-            AddPart(inView, *shared.gpu.combined, *shadow);
+        const float distance = isCamera ? std::max(nearestDistance, 0.0f) : 1;
+        inView.maxError = m_pixelSizes[i] * tolerances[i] * distance / meshScale;
+        // Draw the shadows of all sub-meshes at once if one material can do that.
+        if (!isCamera && shadowMaterial)
+            AddPart(inView, *shared.gpu.combined, *shadowMaterial);
         else
             AddParts(inView, renderer);
     }
 }
 
+/// Adds all sub-meshes of a renderer that have a material.
 void VisibleSet::AddParts(const SharedData& shared, const Renderer& renderer) {
     const std::vector<Asset<Material>>& materials = renderer.SharedMaterials();
     const size_t parts = std::min(shared.gpu.parts.size(), materials.size());
@@ -355,41 +375,42 @@ void VisibleSet::AddParts(const SharedData& shared, const Renderer& renderer) {
     }
 }
 
-/// Returns a material whose shadow pass can draw all sub-meshes at once, or null if their shadow passes
-/// differ.
+/// Returns a material whose shadow pass can draw all sub-meshes (parts) at once, or null if their shadow
+/// passes differ.
 PreparedMaterial* VisibleSet::SharedShadowMaterial(const SharedData& shared, const Renderer& renderer) {
     const std::vector<Asset<Material>>& materials = renderer.SharedMaterials();
     if (!shared.gpu.combined || materials.size() < shared.gpu.parts.size()) return nullptr;
 
     PreparedMaterial* first = nullptr;
-    const size_t kind = shared.Skinned() ? 1 : 0;
     for (size_t i = 0; i < shared.gpu.parts.size(); ++i) {
         if (!materials[i]) return nullptr;
         PreparedMaterial& prepared = *PreparedMaterial::GetOrCreate(*materials[i]);
-        const PreparedMaterial::FramePasses& passes = prepared.framePasses[kind];
+        const PreparedMaterial::FramePasses& passes = prepared.PassesFor(shared.Skinned());
         if (passes.frame != m_frame) PreparePasses(prepared, shared.Skinned());
 
         if (!first) first = &prepared;
         // FindShadowPass() returns the same object for equal passes.
-        if (!passes.shadow || passes.shadow != first->framePasses[kind].shadow) return nullptr;
+        if (!passes.shadow || passes.shadow != first->PassesFor(shared.Skinned()).shadow) return nullptr;
     }
     return first;
 }
 
 /// Finds the passes that draw the material in this frame, for plain or for skinned meshes.
 void VisibleSet::PreparePasses(PreparedMaterial& prepared, bool skinned) {
-    PreparedMaterial::FramePasses& passes = prepared.framePasses[skinned ? 1 : 0];
+    PreparedMaterial::FramePasses& passes = prepared.PassesFor(skinned);
     passes = {.frame = m_frame};
+    // DrawWorld may keep a PreparedMaterial longer than its material exists.
     const bool isDestroyed = !prepared.material;
     if (isDestroyed) return;
 
     PreparedMaterial::Prepare(*prepared.material, m_frame);
     const bool isOpaque = prepared.queue <= LastOpaqueQueue;
-    passes.pictureOrder = DrawList::SortKeyPart(prepared.queue, prepared.number);
-    passes.picture = PreparePass(prepared, 0, skinned);
+    passes.pictureOrder = DrawList::SortKeyPart(prepared.queue, prepared.sortNumber);
+    passes.picture = PreparePass(prepared, /*pass=*/0, skinned);
     // Without a working shader, draw with the fallback material, and cast no shadow.
     if (!passes.picture)
-        passes.picture = PreparePass(PreparedMaterial::Prepare(*Material::Fallback(), m_frame), 0, skinned);
+        passes.picture =
+            PreparePass(PreparedMaterial::Prepare(*Material::Fallback(), m_frame), /*pass=*/0, skinned);
     else if (isOpaque)
         passes.shadow = FindShadowPass(prepared, skinned);
     if (prepared.isDeferred && isOpaque)
@@ -406,10 +427,10 @@ PreparedMaterial::Pass* VisibleSet::FindShadowPass(PreparedMaterial& prepared, b
     PreparedMaterial::Pass* own = PreparePass(prepared, static_cast<size_t>(prepared.shadowPass), skinned);
     // A pass with uniforms can't be shared, because it draws with the material's own values.
     if (!own || !own->program->uniforms.empty()) return own;
-    for (PreparedMaterial::Pass* other : m_shadows) {
+    for (PreparedMaterial::Pass* other : m_shadowPasses) {
         if (other->program == own->program && other->state == own->state) return other;
     }
-    m_shadows.push_back(own);
+    m_shadowPasses.push_back(own);
     return own;
 }
 

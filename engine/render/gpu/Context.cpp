@@ -87,11 +87,13 @@ private:
         eglBindAPI(EGL_OPENGL_ES_API);
 
         // The context draws into textures only, so it needs no type of surface.
-        const EGLint wanted[] = {EGL_RENDERABLE_TYPE, EGL_OPENGL_ES3_BIT, EGL_SURFACE_TYPE, 0, EGL_NONE};
+        const EGLint requirements[] = {EGL_RENDERABLE_TYPE, EGL_OPENGL_ES3_BIT, EGL_SURFACE_TYPE, 0,
+                                       EGL_NONE};
         EGLConfig config = nullptr;
         EGLint count = 0;
-        eglChooseConfig(m_display, wanted, &config, 1, &count);
+        eglChooseConfig(m_display, requirements, &config, 1, &count);
 
+        // Drivers may report errors only in a debug context; see OnMessage().
         const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION,
                                   3,
                                   EGL_CONTEXT_MINOR_VERSION,
@@ -108,16 +110,18 @@ private:
     EGLContext m_context = EGL_NO_CONTEXT;
 };
 
+/// Sets the window's icon. If the file can't be read, logs that and keeps the system's icon.
 void SetIcon(SDL_Window* window, const std::string& file) {
     CatchAndLog(file, [&] {
         const DecodedPicture icon = DecodePicture(files::Read(file));
         const int stride = icon.width * 4;
         std::vector<std::byte> pixels(icon.pixels.size());
-        // Reverse the rows, because SDL expects the top row first.
+        // Decoded pictures begin with the bottom row, but SDL expects the top row first.
         CopyUpright(icon.pixels.data(), icon.width, icon.height, static_cast<size_t>(stride),
                     {.flipped = true}, pixels.data());
+        constexpr int BitsPerPixel = 32;
         SDL_Surface* const surface = SDL_CreateRGBSurfaceWithFormatFrom(
-            pixels.data(), icon.width, icon.height, 32, stride, SDL_PIXELFORMAT_RGBA32);
+            pixels.data(), icon.width, icon.height, BitsPerPixel, stride, SDL_PIXELFORMAT_RGBA32);
         SDL_SetWindowIcon(window, surface);
         SDL_FreeSurface(surface);
     });
@@ -136,6 +140,7 @@ public:
         const std::string renderer = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
         const bool isSoftware = renderer.starts_with("llvmpipe") || renderer.starts_with("softpipe");
         if (!isSoftware) return;
+        // A Presenter sends frames to an X11 window while the driver draws the next one.
         if (auto window = XWindow::FromSdlWindow(m_window))
             m_presenter = std::make_unique<Presenter>(std::move(window));
         AdaptToSoftwareRendering();
@@ -242,6 +247,7 @@ void GpuContext::InitOpenGl(void* (*find)(const char* name)) {
     gl.DebugMessageControl(GL_DONT_CARE, GL_DEBUG_TYPE_ERROR, GL_DONT_CARE, 0, nullptr, GL_TRUE);
     gl.DebugMessageCallback(&OnMessage, nullptr);
 
+    // FrameData counts in units of 16 bytes, the size of a Vector4.
     g_limits.uniformAlignment = std::max(16, GetInteger(GL_UNIFORM_BUFFER_OFFSET_ALIGNMENT));
     g_limits.samples = GetInteger(GL_MAX_SAMPLES);
     for (int i = 0; i < GetInteger(GL_NUM_EXTENSIONS); ++i) {
@@ -296,7 +302,9 @@ void AdaptToSoftwareRendering() {
     // A software renderer only begins to draw when the commands are flushed. Flush them often, so that it
     // draws while the next draw calls are being prepared.
     g_limits.trianglesPerFlush = 50'000;
+    // A software renderer finishes all drawing with a texture before the texture can change.
     g_limits.waitsForTextures = true;
+    // Calculate the light only once for each pixel.
     SetDeferredShading(true);
     // Draw the shadows of distant objects at least in every third frame, and reuse them in between.
     g_limits.farShadowFrames = 3;
@@ -315,6 +323,7 @@ void DiscardGpuObject(GpuObject kind, uint32_t name) {
     g_discarded.push_back({kind, name});
 }
 
+/// Frees the objects that were passed to DiscardGpuObject().
 void FreeDiscardedGpuObjects() {
     std::lock_guard lock(g_discardedMutex);
     if (g_discarded.empty()) return;

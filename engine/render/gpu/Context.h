@@ -58,7 +58,8 @@ public:
     static void SetErrorHandler(ErrorHandler handler);
 
 protected:
-    /// Loads the OpenGL functions and checks that the driver has all that the engine needs.
+    /// Loads the OpenGL functions, and reads the driver's limits. Throws if the driver lacks something that
+    /// the engine needs. `find` returns the address of an OpenGL function.
     static void InitOpenGl(void* (*find)(const char* name));
 };
 

@@ -47,7 +47,8 @@ struct GlFunctions {
     ENGINE_GL_FUNCTIONS(F)
 #undef F
 
-    /// Loads all functions. Throws a runtime_error that names those that the driver lacks.
+    /// Loads all functions. Throws a runtime_error that names those that the driver lacks. `find` returns the
+    /// address of an OpenGL function.
     void Load(void* (*find)(const char* name));
     /// Returns functions that do nothing and return 0.
     static GlFunctions NoOps();

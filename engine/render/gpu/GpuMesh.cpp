@@ -11,15 +11,15 @@
 
 namespace engine {
 
-void FillBuffer(uint32_t target, uint32_t& buffer, size_t& size, const void* bytes, size_t count) {
+void FillBuffer(uint32_t target, uint32_t& buffer, size_t& capacity, const void* bytes, size_t byteCount) {
     if (buffer == 0) gl.GenBuffers(1, &buffer);
     gl.BindBuffer(target, buffer);
-    if (count > size) {
+    if (byteCount > capacity) {
         // Add a quarter, so that a growing mesh doesn't need new memory each time.
-        size = count + count / 4;
-        gl.BufferData(target, static_cast<GLsizeiptr>(size), nullptr, GL_DYNAMIC_DRAW);
+        capacity = byteCount + byteCount / 4;
+        gl.BufferData(target, static_cast<GLsizeiptr>(capacity), nullptr, GL_DYNAMIC_DRAW);
     }
-    if (count > 0) gl.BufferSubData(target, 0, static_cast<GLsizeiptr>(count), bytes);
+    if (byteCount > 0) gl.BufferSubData(target, 0, static_cast<GLsizeiptr>(byteCount), bytes);
 }
 
 GpuMesh::~GpuMesh() {
@@ -29,20 +29,25 @@ GpuMesh::~GpuMesh() {
 }
 
 void AddInstanceAttributes() {
-    // InstanceData::world
+    // Common.glsl declares these attributes with the same locations.
+
+    // InstanceData::world: the upper three rows of a matrix
     for (uint32_t row = 0; row < 3; ++row) {
-        gl.EnableVertexAttribArray(InstancePlace + row);
-        gl.VertexAttribFormat(InstancePlace + row, 4, GL_FLOAT, GL_FALSE, row * 16);
-        gl.VertexAttribBinding(InstancePlace + row, InstanceBinding);
+        constexpr uint32_t RowSize = 4 * sizeof(float);
+        gl.EnableVertexAttribArray(InstanceLocation + row);
+        gl.VertexAttribFormat(InstanceLocation + row, 4, GL_FLOAT, GL_FALSE, row * RowSize);
+        gl.VertexAttribBinding(InstanceLocation + row, InstanceBinding);
     }
-    // InstanceData::lamps and InstanceData::unshaded
-    gl.EnableVertexAttribArray(InstancePlace + 3);
-    gl.VertexAttribIFormat(InstancePlace + 3, 2, GL_UNSIGNED_INT, offsetof(InstanceData, lamps));
-    gl.VertexAttribBinding(InstancePlace + 3, InstanceBinding);
+    // InstanceData::lamps and InstanceData::ignoresShadows, as one attribute
+    constexpr uint32_t LampsLocation = InstanceLocation + 3;
+    gl.EnableVertexAttribArray(LampsLocation);
+    gl.VertexAttribIFormat(LampsLocation, 2, GL_UNSIGNED_INT, offsetof(InstanceData, lamps));
+    gl.VertexAttribBinding(LampsLocation, InstanceBinding);
     // InstanceData::values
-    gl.EnableVertexAttribArray(InstancePlace + 4);
-    gl.VertexAttribFormat(InstancePlace + 4, 4, GL_FLOAT, GL_FALSE, offsetof(InstanceData, values));
-    gl.VertexAttribBinding(InstancePlace + 4, InstanceBinding);
+    constexpr uint32_t ValuesLocation = InstanceLocation + 4;
+    gl.EnableVertexAttribArray(ValuesLocation);
+    gl.VertexAttribFormat(ValuesLocation, 4, GL_FLOAT, GL_FALSE, offsetof(InstanceData, values));
+    gl.VertexAttribBinding(ValuesLocation, InstanceBinding);
     // Take the next InstanceData for each object, not for each vertex.
     gl.VertexBindingDivisor(InstanceBinding, 1);
 }
@@ -51,8 +56,8 @@ void GpuMesh::SetUpVertexArray(const Mesh& mesh, uint32_t& array, uint32_t posit
                                uint32_t normals) const {
     if (array == 0) gl.GenVertexArrays(1, &array);
     gpuState.BindVertexArray(array);
-    // The previous layout may have had attributes that this one lacks.
-    for (GLuint place = 0; place < InstancePlace; ++place) gl.DisableVertexAttribArray(place);
+    // Turn off the attributes of the mesh's previous layout, because the new one may lack some of them.
+    for (GLuint location = 0; location < InstanceLocation; ++location) gl.DisableVertexAttribArray(location);
     if (m_indices.name != 0) gl.BindBuffer(GL_ELEMENT_ARRAY_BUFFER, m_indices.name);
 
     for (const auto& [element, offset] : mesh.m_elements) {
@@ -62,17 +67,18 @@ void GpuMesh::SetUpVertexArray(const Mesh& mesh, uint32_t& array, uint32_t posit
         // value then.
         if (stream.bytes.empty() || stream.bytes.size() != stream.stride * mesh.VertexCount()) continue;
 
-        // Describe the attribute's numbers.
-        const auto place = static_cast<GLuint>(element.attribute);
+        // Describe the attribute's numbers. Shaders read the numbers of bones as integers, and other bytes
+        // and shorts as fractions from 0 to 1.
+        const auto location = static_cast<GLuint>(element.attribute);
         constexpr GLenum Types[] = {GL_FLOAT, GL_HALF_FLOAT, GL_UNSIGNED_BYTE, GL_UNSIGNED_SHORT};
         const GLenum type = Types[static_cast<size_t>(element.format)];
-        gl.EnableVertexAttribArray(place);
+        gl.EnableVertexAttribArray(location);
         if (element.attribute == VertexAttribute::Bones) {
-            gl.VertexAttribIFormat(place, element.components, type, offset);
+            gl.VertexAttribIFormat(location, element.components, type, offset);
         } else {
-            // Shaders read bytes and shorts as numbers from 0 to 1.
-            const bool isNormalised = element.format >= VertexFormat::Byte;
-            gl.VertexAttribFormat(place, element.components, type, isNormalised, offset);
+            const bool isFraction =
+                element.format == VertexFormat::Byte || element.format == VertexFormat::UInt16;
+            gl.VertexAttribFormat(location, element.components, type, /*normalized=*/isFraction, offset);
         }
 
         // Bind the buffer that contains them: the mesh's own, or the one that the caller passes for positions
@@ -81,12 +87,13 @@ void GpuMesh::SetUpVertexArray(const Mesh& mesh, uint32_t& array, uint32_t posit
         if (positions != 0 && element.attribute == VertexAttribute::Position) buffer = positions;
         if (normals != 0 && element.attribute == VertexAttribute::Normal) buffer = normals;
         const auto binding = static_cast<GLuint>(streamNumber);
-        gl.VertexAttribBinding(place, binding);
-        gl.BindVertexBuffer(binding, buffer, 0, static_cast<GLsizei>(stream.stride));
+        gl.VertexAttribBinding(location, binding);
+        gl.BindVertexBuffer(binding, buffer, /*offset=*/0, static_cast<GLsizei>(stream.stride));
     }
     AddInstanceAttributes();
 }
 
+/// Uploads the mesh's vertex lists that have changed.
 void GpuMesh::UploadStreams(const Mesh& mesh) {
     for (size_t i = 0; i < mesh.m_streams.size(); ++i) {
         const Mesh::Stream& stream = mesh.m_streams[i];
@@ -97,6 +104,7 @@ void GpuMesh::UploadStreams(const Mesh& mesh) {
     }
 }
 
+/// Adds indices to the content of the index buffer, which UploadIndices() uploads. Returns their range.
 GpuMesh::Range GpuMesh::AddIndices(const std::vector<uint32_t>& indices) {
     const size_t offset = m_indexBytes.size();
     const size_t indexSize = wideIndices ? sizeof(uint32_t) : sizeof(uint16_t);
@@ -111,9 +119,10 @@ GpuMesh::Range GpuMesh::AddIndices(const std::vector<uint32_t>& indices) {
     return {.first = static_cast<uint32_t>(offset), .count = static_cast<uint32_t>(indices.size())};
 }
 
+/// Uploads the triangles of all sub-meshes and of their levels of detail.
 void GpuMesh::UploadIndices(const Mesh& mesh) {
     m_indices.version = mesh.m_indexVersion;
-    wideIndices = mesh.VertexCount() > 65535;
+    wideIndices = mesh.VertexCount() > UINT16_MAX;
     parts.clear();
     combined.reset();
     hasCoarser = false;
@@ -142,41 +151,45 @@ void GpuMesh::UploadIndices(const Mesh& mesh) {
                m_indexBytes.size());
 }
 
+/// Combines all sub-meshes into one, with levels of detail of its own. If the materials allow it, the mesh's
+/// shadow then takes a single draw call.
 void GpuMesh::CombineSubMeshes(const Mesh& mesh) {
+    // A draw call can't mix triangles with lines or points.
     const auto isTriangles = [](const Part& part) { return part.mode == GL_TRIANGLES; };
     if (parts.size() < 2 || !std::ranges::all_of(parts, isTriangles)) return;
 
-    // Make the mesh's shadow take a single draw call. The indices of all sub-meshes lie side by side in the
-    // buffer, so together they are a single range.
+    // The indices of all sub-meshes lie side by side in the buffer, so together they are a single range.
     combined = parts.front();
     combined->all.count = 0;
     combined->coarser.clear();
-    std::vector<float> errors;
+    std::vector<float> errors;  // of the sub-meshes' levels of detail; see CoarseLevel::error
     for (const Part& part : parts) {
         combined->all.count += part.all.count;
         combined->highest = std::max(combined->highest, part.highest);
         for (const Part::Coarser& coarser : part.coarser) errors.push_back(coarser.error);
     }
 
-    // Add levels of detail for the whole mesh. The allowed error grows by half from each level to the next.
-    // In each level, every sub-mesh has its coarsest version within the allowed error.
+    // Add levels of detail for the whole mesh. In each level, every sub-mesh has its coarsest version within
+    // the allowed error. Errors that differ by at most half share a level.
     std::ranges::sort(errors);
-    auto next = errors.begin();
-    while (next != errors.end()) {
-        next = std::ranges::upper_bound(next, errors.end(), *next * 1.5f);
-        const float allowed = *std::prev(next);
+    auto nextError = errors.begin();
+    while (nextError != errors.end()) {
+        nextError = std::ranges::upper_bound(nextError, errors.end(), *nextError * 1.5f);
+        const float allowedError = *std::prev(nextError);
         std::vector<uint32_t> indices;
         for (const Mesh::SubMesh& subMesh : mesh.m_subMeshes) {
             const std::vector<uint32_t>* chosen = &subMesh.indices;
             for (const CoarseLevel& coarser : subMesh.coarser) {
-                if (coarser.error <= allowed) chosen = &coarser.indices;
+                if (coarser.error <= allowedError) chosen = &coarser.indices;
             }
             indices.insert(indices.end(), chosen->begin(), chosen->end());
         }
-        combined->coarser.push_back({allowed, AddIndices(indices)});
+        combined->coarser.push_back({allowedError, AddIndices(indices)});
     }
 }
 
+/// Uploads what has changed in the mesh since the last call. Creates its data on the graphics card at the
+/// first call.
 const GpuMesh& GpuMesh::Upload(const Mesh& mesh) {
     if (!mesh.m_gpu) mesh.m_gpu = std::make_unique<GpuMesh>();
     GpuMesh& gpu = *mesh.m_gpu;
@@ -188,6 +201,7 @@ const GpuMesh& GpuMesh::Upload(const Mesh& mesh) {
     const bool hasNewLayout = gpu.m_layoutVersion != mesh.m_layoutVersion;
     if (hasNewLayout) gpu.SetUpVertexArray(mesh, gpu.vertexArray);
     gpu.m_layoutVersion = mesh.m_layoutVersion;
+    // Without bones, the list of influences is empty.
     gpu.skinned = mesh.BoneInfluences().size() == mesh.VertexCount();
 
     const bool hasNewIndices = gpu.m_indices.version != mesh.m_indexVersion;

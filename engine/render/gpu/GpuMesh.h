@@ -8,11 +8,11 @@
 
 namespace engine {
 
-// `InstancePlace`: location of the first vertex attribute that comes from InstanceData. The attributes of the
-// mesh have lower locations. InstanceData has five attributes: one for each of the three rows of the world
-// matrix, one for two integers, and one for four floats; see content/shaders/Common.glsl. `InstanceBinding`:
-// binding of the buffer with this data.
-constexpr uint32_t InstancePlace = 8, InstanceBinding = 15;
+// `InstanceLocation`: location of the first vertex attribute that comes from InstanceData. The attributes of
+// the mesh have lower locations. InstanceData has five attributes: one for each of the three rows of the
+// world matrix, one for two integers, and one for four floats; see content/shaders/Common.glsl.
+// `InstanceBinding`: binding of the buffer with this data.
+constexpr uint32_t InstanceLocation = 8, InstanceBinding = 15;
 
 /// Adds the attributes of InstanceData to the bound vertex array.
 void AddInstanceAttributes();
@@ -33,8 +33,11 @@ public:
         uint32_t first = 0, count = 0;
         bool operator==(const Range&) const = default;
     };
+    /// A sub-mesh, or all sub-meshes combined.
     struct Part {
+        /// The indices of the sub-mesh without loss of detail.
         Range all;
+        /// What the indices form, such as GL_TRIANGLES.
         uint32_t mode = 0;
         /// The highest vertex index that the sub-mesh uses. If the mesh has no such vertex, the sub-mesh
         /// isn't drawn.
@@ -90,7 +93,6 @@ private:
     void UploadStreams(const Mesh& mesh);
     void UploadIndices(const Mesh& mesh);
     void CombineSubMeshes(const Mesh& mesh);
-    /// Adds indices to `m_indexBytes` and returns their range.
     Range AddIndices(const std::vector<uint32_t>& indices);
 
     std::vector<Buffer> m_buffers;
@@ -100,8 +102,8 @@ private:
     uint32_t m_layoutVersion = 0;
 };
 
-/// Uploads `count` bytes to a buffer, and binds it to `target`. The buffer is created at the first call, and
-/// only gets new memory if the bytes don't fit.
-void FillBuffer(uint32_t target, uint32_t& buffer, size_t& size, const void* bytes, size_t count);
+/// Uploads `bytes` to a buffer, and binds it to `target`. The buffer is created at the first call, and only
+/// gets new memory if the bytes don't fit. `capacity`: the buffer's size in bytes, 0 at first.
+void FillBuffer(uint32_t target, uint32_t& buffer, size_t& capacity, const void* bytes, size_t byteCount);
 
 }  // namespace engine

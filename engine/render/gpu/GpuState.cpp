@@ -50,23 +50,24 @@ void GpuState::ChangeVertexArray(uint32_t vertexArray) {
     gl.BindVertexArray(vertexArray);
 }
 
+/// Binds a texture for drawing, unless the unit has it already.
 void GpuState::BindTexture(int unit, uint32_t target, uint32_t name) {
     Bound& bound = m_textures[static_cast<size_t>(unit)];
     if (bound == Bound{target, name}) return;
     bound = {target, name};
-    SetUnit(unit);
+    SelectUnit(unit);
     gl.BindTexture(target, name);
 }
 
 void GpuState::BindForUpdate(uint32_t target, uint32_t name) {
     constexpr int UnusedUnit = Units - 1;
-    // BindTexture() doesn't select the unit if the texture is bound there already, but the changes apply to
-    // the selected unit.
-    SetUnit(UnusedUnit);
+    // Changes apply to the texture of the selected unit. BindTexture() doesn't select the unit if the texture
+    // is bound there already.
+    SelectUnit(UnusedUnit);
     BindTexture(UnusedUnit, target, name);
 }
 
-void GpuState::SetUnit(int unit) {
+void GpuState::SelectUnit(int unit) {
     if (m_unit == unit) return;
     m_unit = unit;
     gl.ActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(unit));
@@ -86,6 +87,7 @@ void GpuState::SetViewport(int x, int y, int width, int height) {
     gl.Viewport(x, y, width, height);
 }
 
+/// Sets the culling, depth and blend settings that differ from the current ones.
 void GpuState::ChangeState(const RenderState& state) {
     const bool setAll = !m_stateKnown;
     const RenderState old = m_state;
@@ -98,9 +100,11 @@ void GpuState::ChangeState(const RenderState& state) {
         SetEnabled(GL_CULL_FACE, culls);
         if (culls) gl.CullFace(state.cull == 1 ? GL_FRONT : GL_BACK);
     }
+    // Front faces are clockwise, unless a negative scale or drawing upside down reverses them.
     if (setAll || old.mirrored != state.mirrored) gl.FrontFace(state.mirrored ? GL_CCW : GL_CW);
     if (setAll || old.depthWrite != state.depthWrite) gl.DepthMask(state.depthWrite ? GL_TRUE : GL_FALSE);
     if (setAll || old.depthTest != state.depthTest) {
+        // 0 turns the test off. The comment on class Shader explains the other numbers.
         SetEnabled(GL_DEPTH_TEST, state.depthTest != 0);
         gl.DepthFunc(DepthTest(state.depthTest));
     }

@@ -29,6 +29,7 @@ public:
     void BindTexture(int unit, uint32_t target, uint32_t name);
     /// Binds a texture to a unit that no shader reads, so that the texture itself can be changed.
     void BindForUpdate(uint32_t target, uint32_t name);
+    /// Binds a framebuffer of this size, and sets the viewport to all of it.
     void BindFramebuffer(uint32_t framebuffer, int width, int height);
     void SetViewport(int x, int y, int width, int height);
     void Set(const RenderState& state) {
@@ -45,7 +46,7 @@ private:
         bool operator==(const Bound&) const = default;
     };
     static constexpr uint32_t Unknown = UINT32_MAX;
-    void SetUnit(int unit);
+    void SelectUnit(int unit);
     void ChangeVertexArray(uint32_t vertexArray);
     void ChangeState(const RenderState& state);
 

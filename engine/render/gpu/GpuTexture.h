@@ -33,10 +33,10 @@ public:
         int x, y, width, height;
     };
     std::vector<Region> changes;
-    /// `other`: a second OpenGL texture that takes turns with `name`, so that the pixels of one can change
-    /// while the other is still being drawn. `missed`: the changes that `other` doesn't have yet.
-    uint32_t other = 0;
-    std::vector<Region> missed;
+    /// `spareName`: a second OpenGL texture that takes turns with `name`, so that the pixels of one can
+    /// change while the other is still being drawn. `missedChanges`: the changes that it doesn't have yet.
+    uint32_t spareName = 0;
+    std::vector<Region> missedChanges;
     /// The filter and wrap mode that the OpenGL texture has; -1 if none were set yet.
     int filter = -1, wrap = -1;
 
@@ -50,8 +50,17 @@ public:
     bool unresolved = false, staleMips = false;
 };
 
-/// Resolves the samples of a render texture and updates its mipmaps, so that it can be read.
+/// Resolves the samples of a render texture and updates its mipmaps, so that it can be read. Does nothing if
+/// nothing was drawn since the last call.
 void ResolveSamples(GpuTexture& texture, const TextureDescription& description);
+
+/// A layer of an OpenGL texture. For cube textures, `layer` is the number of the face.
+struct TextureLayer {
+    uint32_t name, target;
+    int mip = 0, layer = 0;
+};
+/// Copies the pixels of a layer to one of another texture, without any conversion.
+void CopyLayer(const TextureLayer& from, const TextureLayer& to, int width, int height);
 
 /// OpenGL's constants for a TextureFormat. `stored`: the internal format. `layout`, `type`: format and type
 /// of the pixels that are uploaded. `bytes`: size of a pixel.

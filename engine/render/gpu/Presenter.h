@@ -29,7 +29,6 @@ public:
 
 private:
     bool IsSending();
-    /// Sends frames to the window on `m_thread`, until `m_isStopping` is true.
     void Run();
 
     std::unique_ptr<XWindow> m_window;
@@ -37,7 +36,7 @@ private:
     WindowPicture m_picture;
     /// A GLsync that is signalled when the driver has drawn the frame in `m_picture`. Null if no frame waits
     /// for FinishShowing().
-    void* m_drawn = nullptr;
+    void* m_drawnFence = nullptr;
 
     std::mutex m_mutex;
     std::condition_variable m_changed;

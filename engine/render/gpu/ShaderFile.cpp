@@ -11,7 +11,9 @@ namespace engine {
 namespace {
 
 /// Returns the built-in texture with this name, such as "white". Shader files use these textures as defaults.
-Asset<Texture> PlainTexture(const std::string& name) {
+/// "normal" is a normal map without bumps.
+Asset<Texture> BuiltInTexture(const std::string& name) {
+    // Created when a shader first uses them, and never freed.
     static std::map<std::string, Asset<Texture>>& textures = *new std::map<std::string, Asset<Texture>>;
     static const std::map<std::string, Colour> Colours = {{"white", {1, 1, 1, 1}},
                                                           {"black", {0, 0, 0, 1}},
@@ -38,15 +40,19 @@ public:
 
     explicit ShaderReader(const Include& include) : m_include(include) {}
 
+    /// Reads the text of a shader file. Throws an InvalidArgumentError with file and line if a line is
+    /// invalid.
     std::unique_ptr<ShaderSource> Read(std::string_view text, const std::string& file) {
         m_source->file = file;
         ReadFile(text, file);
         if (m_source->name.empty())
             throw InvalidArgumentError(file + ": the line \"@shader NAME\" is missing");
 
+        // `m_shared` is the text before the first pass. All stages begin with it.
         for (ShaderPass& pass : m_source->passes) {
             pass.vertex = m_shared + pass.vertex;
             pass.fragment = m_shared + pass.fragment;
+            // Leave the text for compute shaders empty in other passes, or they would be taken for kernels.
             const bool isKernel = !pass.compute.empty();
             if (isKernel) pass.compute = m_shared + pass.compute;
         }
@@ -54,10 +60,13 @@ public:
     }
 
 private:
+    /// Reads a shader file, or a file that it includes. Lines that begin with "@" are directives; all others
+    /// are GLSL, and are added to the text of the current stage.
     void ReadFile(std::string_view text, const std::string& file) {
+        constexpr size_t MostFiles = 64;  // more means that files include each other
         const size_t fileNumber = m_source->files.size();
         m_source->files.push_back(file);
-        if (fileNumber > 64) throw InvalidArgumentError(file + ": files include each other");
+        if (fileNumber > MostFiles) throw InvalidArgumentError(file + ": files include each other");
 
         // The shader's text is put together from pieces. A #line before each piece makes the compiler report
         // errors with the file and line where they are.
@@ -82,7 +91,8 @@ private:
         }
     }
 
-    /// Returns the text to which lines are added at the moment.
+    /// Returns the text to which the lines of GLSL are added at the moment: that of a stage in the last pass,
+    /// or the one that all stages share.
     std::string& CurrentSection() {
         if (m_source->passes.empty() || m_stage == Stage::Shared) return m_shared;
         ShaderPass& pass = m_source->passes.back();
@@ -91,7 +101,8 @@ private:
         return pass.compute;
     }
 
-    /// Returns `first` and the words that follow it on the line.
+    /// Returns the words that are left on the line. `first`: a word that was read before, to be returned too;
+    /// may be empty.
     static std::vector<std::string> ReadWords(const std::string& first, std::istringstream& words) {
         std::vector<std::string> all;
         if (!first.empty()) all.push_back(first);
@@ -100,27 +111,30 @@ private:
         return all;
     }
 
+    /// Reads a line that begins with "@". The comment on class Shader explains the directives.
     void ReadDirective(const std::string& line) {
         std::istringstream words(line.substr(1));
-        std::string directive, first;
-        words >> directive >> first;
+        std::string directive, argument;
+        words >> directive >> argument;
         if (directive == "shader") {
-            m_source->name = Trim(std::string_view(line).substr(7));
+            // The name may contain spaces, so take the rest of the line.
+            m_source->name = Trim(std::string_view(line).substr(std::string_view("@shader").size()));
         } else if (directive == "queue") {
-            m_source->queue = ParseNumber<int>(first);
+            m_source->queue = ParseNumber<int>(argument);
         } else if (directive == "tag") {
-            words >> m_source->tags[first];
+            words >> m_source->tags[argument];
         } else if (directive == "value") {
-            ReadValue(first, words);
+            ReadValue(argument, words);
         } else if (directive == "keywords") {
-            for (const std::string& keyword : ReadWords(first, words))
+            for (const std::string& keyword : ReadWords(argument, words))
                 m_source->keywords.emplace_back(keyword);
+            // KeywordBits() returns a bit for each keyword, and SkinnedKeyword needs one too.
             if (m_source->keywords.size() > 30)
                 throw InvalidArgumentError("a shader can have at most 30 keywords");
         } else if (directive == "include") {
-            ReadFile(m_include(first), first);
+            ReadFile(m_include(argument), argument);
         } else if (directive == "pass") {
-            m_source->passes.emplace_back().name = first;
+            m_source->passes.emplace_back().name = argument;
             m_stage = Stage::Vertex;
         } else if (directive == "vertex" || directive == "fragment" || directive == "compute") {
             if (m_source->passes.empty())
@@ -130,19 +144,20 @@ private:
                                                 : Stage::Compute;
         } else if (directive == "state") {
             if (m_source->passes.empty()) throw InvalidArgumentError("@state must come after a @pass");
-            for (const std::string& state : ReadWords(first, words))
+            for (const std::string& state : ReadWords(argument, words))
                 ReadState(m_source->passes.back(), state);
         } else {
             throw InvalidArgumentError("unknown directive @" + directive);
         }
     }
 
-    /// Reads the rest of a @value line: the value's type, its default, and "main" or "instance".
+    /// Reads the rest of a @value line: the value's type and its default. Then "main" may follow, which marks
+    /// the shader's main texture, or "instance" for a value that is stored with each drawn object.
     void ReadValue(const std::string& name, std::istringstream& words) {
         std::string kind;
         words >> kind;
         const std::vector<std::string> rest = ReadWords("", words);
-        // Numbers that are missing at the end are 0.
+        // A line can leave out the last numbers if nothing follows them. They're 0 then.
         const auto number = [&](size_t i) { return i < rest.size() ? ParseNumber<float>(rest[i]) : 0.0f; };
 
         ShaderValues& values = m_source->defaults;
@@ -153,7 +168,7 @@ private:
         } else if (kind == "vector" || kind == "colour") {
             values.SetVector(name, {number(0), number(1), number(2), number(3)});
         } else if (kind == "texture") {
-            values.SetTexture(name, PlainTexture(rest.empty() ? "white" : rest[0]));
+            values.SetTexture(name, BuiltInTexture(rest.empty() ? "white" : rest[0]));
             if (std::ranges::find(rest, "main") != rest.end()) m_source->mainTexture = name;
         } else {
             throw InvalidArgumentError("unknown type of value: " + kind);
@@ -162,6 +177,8 @@ private:
         if (std::ranges::find(rest, "instance") != rest.end()) AddInstanceValue(name);
     }
 
+    /// Adds a value to those that are stored with each drawn object, in the four numbers of
+    /// InstanceData::values.
     void AddInstanceValue(PropertyName name) {
         const auto countNumbers = [](ShaderValues::Kind kind) {
             return kind == ShaderValues::Kind::Vector ? 4 : 1;
@@ -169,15 +186,15 @@ private:
         const ShaderValues::Kind kind = m_source->defaults.Find(name)->kind;
 
         // The value's numbers come after those of the last instance value.
-        int place = 0;
+        int index = 0;
         if (!m_source->instanceValues.empty()) {
             const ShaderSource::InstanceValue& last = m_source->instanceValues.back();
-            place = last.place + countNumbers(last.kind);
+            index = last.index + countNumbers(last.kind);
         }
-        if (kind == ShaderValues::Kind::Texture || place + countNumbers(kind) > 4)
+        if (kind == ShaderValues::Kind::Texture || index + countNumbers(kind) > 4)
             throw InvalidArgumentError(
                 "the instance values of a shader can have at most four numbers, and can't be textures");
-        m_source->instanceValues.push_back({name, kind, place});
+        m_source->instanceValues.push_back({name, kind, index});
     }
 
     /// Reads a word of a @state line, such as "cull=back".
@@ -237,7 +254,7 @@ bool ShaderSource::WriteInstanceValues(const ShaderValues* block, float* numbers
             const Vector4 vector = source.GetVector(value.name);
             std::copy_n(&vector.x, 4, numbers);
         } else {
-            numbers[value.place] = source.GetFloat(value.name);
+            numbers[value.index] = source.GetFloat(value.name);
         }
     }
     const bool hasWrittenWholeBlock = !block || valuesFromBlock == block->Entries().size();

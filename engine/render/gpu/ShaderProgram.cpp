@@ -13,20 +13,21 @@ namespace engine {
 namespace {
 
 /// Replaces the file numbers in a compiler's log with file names. In the log, "0:12" means line 12 of the
-/// first file.
+/// first of these files.
 std::string InsertFileNames(const std::string& log, const std::vector<std::string>& files) {
     std::string named;
     for (const std::string& line : Split(log, "\n")) {
-        // The first number in the line is that of the file, if a colon follows.
+        // Find the number of the file: the line's first number, if a colon follows it.
         size_t begin = 0;
         while (begin < line.size() && !std::isdigit(static_cast<unsigned char>(line[begin]))) ++begin;
         const size_t colon = line.find(':', begin);
-        std::optional<uint32_t> number;
-        if (colon != std::string::npos) number = ParseInteger<uint32_t>(line.substr(begin, colon - begin));
+        std::optional<uint32_t> fileNumber;
+        if (colon != std::string::npos)
+            fileNumber = ParseInteger<uint32_t>(line.substr(begin, colon - begin));
 
         if (!named.empty()) named += '\n';
-        if (number && *number < files.size())
-            named += line.substr(0, begin) + files[*number] + line.substr(colon);
+        if (fileNumber && *fileNumber < files.size())
+            named += line.substr(0, begin) + files[*fileNumber] + line.substr(colon);
         else
             named += line;
     }
@@ -58,6 +59,7 @@ GLuint Compile(GLenum stage, const std::string& text, std::string& log) {
     return 0;
 }
 
+/// Returns true if a uniform of this type is a texture. Lists the types that the engine supports.
 bool IsSampler(GLenum type) {
     switch (type) {
         case GL_SAMPLER_2D:
@@ -72,20 +74,21 @@ bool IsSampler(GLenum type) {
     }
 }
 
-/// Finds the program's buffers. Their bindings (and those of images) are fixed in the shader's text, because
-/// OpenGL ES has no function that changes them.
+/// Finds the names and bindings of the program's buffers. The bindings are written in the shader's text,
+/// because OpenGL ES has no function that changes them.
 void FindBuffers(Program& program) {
     GLint count = 0;
     gl.GetProgramInterfaceiv(program.name, GL_SHADER_STORAGE_BLOCK, GL_ACTIVE_RESOURCES, &count);
     for (GLuint i = 0; i < static_cast<GLuint>(count); ++i) {
         char text[256];
         GLsizei length = 0;
-        GLint place = 0;
-        const GLenum wanted = GL_BUFFER_BINDING;
+        GLint binding = 0;
+        const GLenum property = GL_BUFFER_BINDING;
         gl.GetProgramResourceName(program.name, GL_SHADER_STORAGE_BLOCK, i, sizeof text, &length, text);
-        gl.GetProgramResourceiv(program.name, GL_SHADER_STORAGE_BLOCK, i, 1, &wanted, 1, nullptr, &place);
+        gl.GetProgramResourceiv(program.name, GL_SHADER_STORAGE_BLOCK, i, /*propCount=*/1, &property,
+                                /*count=*/1, /*length=*/nullptr, &binding);
         program.buffers.push_back(
-            {std::string_view(text, static_cast<size_t>(length)), static_cast<uint32_t>(place)});
+            {std::string_view(text, static_cast<size_t>(length)), static_cast<uint32_t>(binding)});
     }
 }
 
@@ -107,15 +110,16 @@ void FindUniforms(Program& program) {
         // OpenGL adds this to the names of arrays.
         if (name.ends_with("[0]")) name.remove_suffix(3);
         if (type == GL_IMAGE_2D) {
-            GLint place = 0;
-            gl.GetUniformiv(program.name, location, &place);
-            program.images.push_back({name, static_cast<uint32_t>(place)});
+            // The value of an image uniform is its binding, which is written in the shader's text.
+            GLint binding = 0;
+            gl.GetUniformiv(program.name, location, &binding);
+            program.images.push_back({name, static_cast<uint32_t>(binding)});
             continue;
         }
 
         const bool isSampler = IsSampler(type);
         // Remember the uniform's numbers, so that equal ones aren't uploaded again. At first they're 0, as in
-        // the driver. Four for each element are enough, because matrices aren't remembered.
+        // the driver. An element has four numbers at most, because matrices are always uploaded.
         const size_t numbers = isSampler || type == GL_FLOAT_MAT4 ? 0 : static_cast<size_t>(size) * 4;
         program.uniforms.push_back({.name = name,
                                     .location = location,
@@ -136,11 +140,12 @@ void BindUniformBlock(const Program& program, const char* block, GLuint binding)
     if (index != GL_INVALID_INDEX) gl.UniformBlockBinding(program.name, index, binding);
 }
 
-/// Returns a #define for each instance value, so that the vertex stage can read it by its name.
+/// Returns a #define for each instance value, so that the vertex stage can read it by its name. The vertex
+/// attribute `instanceValues` has the values of the drawn object, as floats.
 std::string InstanceValueDefines(const ShaderSource& source) {
     std::string text;
-    for (const auto& [name, kind, place] : source.instanceValues) {
-        const std::string number = Format("instanceValues[{0}]", place);
+    for (const auto& [name, kind, index] : source.instanceValues) {
+        const std::string number = Format("instanceValues[{0}]", index);
         text += "#define " + name.Text() + " ";
         if (kind == ShaderValues::Kind::Vector)
             text += "instanceValues";
@@ -166,13 +171,15 @@ std::string MakeHead(const ShaderSource& source, uint32_t keywordBits) {
     return head;
 }
 
-/// Compiles the stages of a pass. Those that fail are 0, and `log` says why.
+/// Compiles the stages of a pass: the compute shader of a kernel, or a vertex and a fragment shader. Those
+/// that fail are 0, and `log` says why.
 std::vector<GLuint> CompileStages(const ShaderSource& source, const ShaderPass& pass, uint32_t keywordBits,
                                   std::string& log) {
     const std::string head = MakeHead(source, keywordBits);
     const bool isKernel = !pass.compute.empty();
     if (isKernel) return {Compile(GL_COMPUTE_SHADER, head + "#define COMPUTE 1\n" + pass.compute, log)};
 
+    // Instance values are vertex attributes, so the fragment stage can't read them.
     const std::string vertexHead = head + "#define VERTEX 1\n" + InstanceValueDefines(source);
     const GLuint vertex = Compile(GL_VERTEX_SHADER, vertexHead + pass.vertex, log);
     const GLuint fragment = Compile(GL_FRAGMENT_SHADER, head + "#define FRAGMENT 1\n" + pass.fragment, log);
@@ -200,24 +207,25 @@ std::unique_ptr<Program> Link(const std::vector<GLuint>& stages, std::string& lo
 
 Program::~Program() { DiscardGpuObject(GpuObject::Program, name); }
 
-uint32_t ShaderSource::KeywordBits(const Material& material, bool shadowless) const {
+uint32_t ShaderSource::KeywordBits(const Material& material, bool sceneHasNoShadows) const {
+    // This keyword depends on the scene. All others are those of the material.
     static const PropertyName Shadowless("_SHADOWLESS");
     uint32_t bits = 0;
     for (size_t i = 0; i < keywords.size(); ++i) {
-        const bool isOn = keywords[i] == Shadowless ? shadowless : material.HasKeyword(keywords[i]);
+        const bool isOn = keywords[i] == Shadowless ? sceneHasNoShadows : material.HasKeyword(keywords[i]);
         if (isOn) bits |= 1u << i;
     }
     return bits;
 }
 
-Program* ShaderSource::ProgramFor(size_t passNumber, uint32_t bits) {
-    ShaderPass& pass = passes[passNumber];
+Program* ShaderSource::ProgramFor(size_t passIndex, uint32_t keywordBits) {
+    ShaderPass& pass = passes[passIndex];
     for (const ShaderPass::Variant& variant : pass.variants) {
-        if (variant.keywords == bits) return variant.program.get();
+        if (variant.keywordBits == keywordBits) return variant.program.get();
     }
 
     std::string log;
-    const std::vector<GLuint> stages = CompileStages(*this, pass, bits, log);
+    const std::vector<GLuint> stages = CompileStages(*this, pass, keywordBits, log);
     std::unique_ptr<Program> program = Link(stages, log);
     for (const GLuint stage : stages) {
         if (stage != 0) gl.DeleteShader(stage);
@@ -225,15 +233,15 @@ Program* ShaderSource::ProgramFor(size_t passNumber, uint32_t bits) {
 
     if (program) {
         FindUniforms(*program);
-        BindUniformBlock(*program, "CameraBlock", CameraBlockPlace);
-        BindUniformBlock(*program, "BonesBlock", BonesBlockPlace);
+        BindUniformBlock(*program, "CameraBlock", CameraBlockBinding);
+        BindUniformBlock(*program, "BonesBlock", BonesBlockBinding);
         FindBuffers(*program);
     } else {
         LogError("The shader {0} doesn't compile:\n{1}", name, InsertFileNames(log, files));
         failed = true;
     }
     // Remember failures too, so that each one is logged only once.
-    pass.variants.push_back({bits, std::move(program)});
+    pass.variants.push_back({keywordBits, std::move(program)});
     return pass.variants.back().program.get();
 }
 

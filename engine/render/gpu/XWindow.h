@@ -29,16 +29,16 @@ public:
     static bool IsDisplayGone();
 
 private:
-    XWindow(xcb_connection_t* connection, uint32_t window, uint8_t depth, uint32_t format);
+    XWindow(xcb_connection_t* connection, uint32_t window, uint8_t depth, uint32_t sdlFormat);
 
     xcb_connection_t* m_connection;
     /// X11's IDs of the window and of the graphics context that copies pixels into it.
-    uint32_t m_window, m_context;
+    uint32_t m_window, m_graphicsContext;
     /// Number of bits of a colour.
     uint8_t m_depth;
-    /// `m_format`: the window's pixel format, as SDL numbers it. `m_converted`: the last pixels that
+    /// `m_sdlFormat`: the window's pixel format, as SDL numbers it. `m_converted`: the last pixels that
     /// ShowPixels() had to convert to that format.
-    uint32_t m_format;
+    uint32_t m_sdlFormat;
     std::vector<std::byte> m_converted;
 };
 

@@ -17,6 +17,7 @@ constexpr size_t FileHeaderSize = 12, ChunkHeaderSize = 8;
 /// Types of numbers, with the values that stand for them in glTF files.
 enum Kind { Byte = 5120, UnsignedByte, Short, UnsignedShort, UnsignedInt = 5125, Float };
 
+/// Returns the size in bytes of a number of this type.
 size_t SizeOf(int kind) {
     switch (kind) {
         case Byte:
@@ -33,6 +34,7 @@ size_t SizeOf(int kind) {
     }
 }
 
+/// Returns how many numbers an entry of a list has, given its type in the file.
 int ComponentsOf(const std::string& type) {
     if (type == "SCALAR") return 1;
     if (type == "MAT4") return 16;
@@ -42,6 +44,7 @@ int ComponentsOf(const std::string& type) {
     GltfReader::ThrowError("an accessor has an unknown type");
 }
 
+/// Reads a value at an offset. Throws if the file ends before.
 template <typename T>
 T Read(std::string_view bytes, size_t offset) {
     T value;
@@ -61,7 +64,8 @@ std::string_view ReadChunk(std::string_view bytes, size_t offset, std::string_vi
     return bytes.substr(begin, length);
 }
 
-/// With `normalised`, converts an integer to a fraction of the largest value of its type.
+/// Converts a number to a float. With `normalised`, an integer becomes a fraction of the largest value of its
+/// type.
 template <typename T>
 float ToFloat(T value, bool normalised) {
     const float number = static_cast<float>(value);
@@ -101,20 +105,21 @@ void GltfReader::ThrowError(const std::string& reason) {
     throw InvalidArgumentError("Can't read the glTF model: " + reason);
 }
 
-void GltfReader::CountTowardsLimit(size_t numbers) const {
+void GltfReader::CountTowardsSizeLimit(size_t numbers) const {
     if (numbers > m_numbersLeft) ThrowError("it is too large");
     m_numbersLeft -= numbers;
 }
 
 GltfReader::GltfReader(std::string_view bytes) {
-    if (!bytes.starts_with("glTF") || Read<uint32_t>(bytes, 4) != 2)
+    constexpr size_t VersionOffset = 4;
+    if (!bytes.starts_with("glTF") || Read<uint32_t>(bytes, VersionOffset) != 2)
         ThrowError("it isn't a binary glTF 2.0 file");
 
     // The file has two chunks: the description as JSON, then the data. A model without data lacks the second.
     const std::string_view json = ReadChunk(bytes, FileHeaderSize, "JSON");
     m_root = JsonData::Parse(json);
-    const size_t next = FileHeaderSize + ChunkHeaderSize + json.size();
-    if (next < bytes.size()) m_bytes = ReadChunk(bytes, next, std::string_view("BIN\0", 4));
+    const size_t dataChunk = FileHeaderSize + ChunkHeaderSize + json.size();
+    if (dataChunk < bytes.size()) m_bytes = ReadChunk(bytes, dataChunk, std::string_view("BIN\0", 4));
 }
 
 const std::vector<JsonData>& GltfReader::List(const JsonData& data, std::string_view name) {
@@ -130,8 +135,10 @@ const JsonData& GltfReader::At(std::string_view name, int index) const {
     return list[static_cast<size_t>(index)];
 }
 
+/// Returns the bytes of a buffer view: a section of the file's data.
 std::string_view GltfReader::BufferViewBytes(int index) const {
     const JsonData& view = At("bufferViews", index);
+    // The data in this file is the first buffer, which has no "uri". All other buffers are separate files.
     if (Index(view, "buffer") != 0 || At("buffers", 0).Has("uri"))
         ThrowError("data in separate files isn't supported");
 
@@ -142,6 +149,8 @@ std::string_view GltfReader::BufferViewBytes(int index) const {
     return m_bytes.substr(begin, length);
 }
 
+/// Finds the numbers of an accessor, which describes a list in the file's data: where its numbers are, and of
+/// which type. Throws unless all of them are in the file.
 GltfReader::Entries GltfReader::EntriesOf(int index) const {
     const JsonData& accessor = At("accessors", index);
     const int view = Index(accessor, "bufferView");
@@ -165,7 +174,7 @@ GltfReader::Entries GltfReader::EntriesOf(int index) const {
         count == 0 || (bytes.size() >= entrySize && (bytes.size() - entrySize) / stride >= count - 1);
     if (!fits || stride < entrySize) ThrowError("it is truncated");
 
-    CountTowardsLimit(count * static_cast<size_t>(components));
+    CountTowardsSizeLimit(count * static_cast<size_t>(components));
     return {.bytes = bytes,
             .count = count,
             .stride = stride,
@@ -227,6 +236,7 @@ std::vector<Vector3> GltfReader::Positions(int accessor) const {
     return positions;
 }
 
+/// Reads rotations, and converts them to the engine's axes.
 std::vector<Quaternion> GltfReader::Rotations(int accessor) const {
     const std::vector<float> numbers = Numbers(accessor, 4);
     std::vector<Quaternion> rotations(numbers.size() / 4);

@@ -43,6 +43,7 @@ public:
     /// Returns the bytes of an embedded image file, such as a PNG.
     std::string_view ImageBytes(int image) const;
 
+    /// Positions() also reads normals and offsets. It and Rotations() mirror them as described above.
     std::vector<Vector3> Positions(int accessor) const;
     std::vector<Quaternion> Rotations(int accessor) const;
     static Vector3 ConvertPosition(const float* numbers) { return {-numbers[0], numbers[1], numbers[2]}; }
@@ -52,7 +53,7 @@ public:
 
     /// Counts numbers towards the limit for a model, and throws once it's exceeded. Even a short file could
     /// take a lot of memory, by using the same long list again and again.
-    void CountTowardsLimit(size_t numbers) const;
+    void CountTowardsSizeLimit(size_t numbers) const;
     [[noreturn]] static void ThrowError(const std::string& reason);
 
 private:
@@ -73,7 +74,7 @@ private:
     JsonData m_root;
     /// The file's data, without the description.
     std::string_view m_bytes;
-    /// How many more numbers CountTowardsLimit() allows.
+    /// How many more numbers CountTowardsSizeLimit() allows.
     mutable size_t m_numbersLeft = size_t{64} << 20;
 };
 

@@ -20,7 +20,10 @@ class Builder {
 public:
     explicit Builder(const ModelData& data) : m_data(data) {}
 
+    /// Adds an object for each node below `root`, with its renderer, and an Animator if there are animations.
     void AddObjects(SceneObject& root) {
+        // Parents come before their children in the list. The objects are part of a template, so they have no
+        // scene. Only UI objects need a rectangle.
         for (const ModelData::Node& node : m_data.nodes) {
             SceneObject* parent = node.parent < 0 ? &root : m_objects[static_cast<size_t>(node.parent)];
             SceneObject* object = SceneTree::NewObject(node.name, /*rectangle=*/false);
@@ -36,6 +39,7 @@ public:
     }
 
 private:
+    /// Adds a renderer that shows the node's mesh.
     void AddRenderer(const ModelData::Node& node, SceneObject& object) {
         const ModelData::MeshData& meshData = m_data.meshes[static_cast<size_t>(node.mesh)];
         const bool changesShape = node.skin >= 0 || meshData.mesh->BlendShapeCount() > 0;
@@ -59,9 +63,10 @@ private:
         renderer.SetRootBone(boneOf(skin.root));
     }
 
-    /// Returns the material with this index in the file. Returns a plain material for -1, which means that
-    /// the file names none.
+    /// Returns the material with this index in the file: the asset of that name or, if there is none, a plain
+    /// material with the file's colour and picture. For -1, which means that the file names none, it's white.
     Asset<Material> MaterialOf(int index) {
+        // The first entry is for the index -1.
         m_materials.resize(m_data.materials.size() + 1);
         Asset<Material>& material = m_materials[static_cast<size_t>(index + 1)];
         if (material) return material;
@@ -80,6 +85,7 @@ private:
         return material ? *material : nullptr;
     }
 
+    /// Makes a plain material with the colour and picture from the file.
     static Asset<Material> MakeMaterial(const ModelData::MaterialData& materialData) {
         Asset<Material> material = Asset<Material>::Make(Shader::Find("Standard"), materialData.name);
         material->SetColour("_Color", materialData.colour);
@@ -91,6 +97,7 @@ private:
         return material;
     }
 
+    /// Adds an Animator that has a state for each clip.
     void AddAnimator(SceneObject& root) {
         auto& animator =
             static_cast<Animator&>(*SceneTree::NewComponent(root, ComponentType::Of<Animator>()));
@@ -101,7 +108,7 @@ private:
     const ModelData& m_data;
     /// The object of each node.
     std::vector<SceneObject*> m_objects;
-    /// The materials that MaterialOf() has returned so far. The first one is for the index -1.
+    /// The materials that MaterialOf() has returned so far, by index + 1.
     std::vector<Asset<Material>> m_materials;
 };
 
@@ -114,8 +121,8 @@ std::string NameOfFile(const std::string& key) {
 }  // namespace
 
 Asset<Template> Build(const ModelData& data, const std::string& key) {
-    // The template owns the root from here on, and frees it even if the next step fails.
     SceneObject* root = SceneTree::NewObject(NameOfFile(key), /*rectangle=*/false);
+    // The template owns the root from here on, and frees it even if AddObjects() throws an exception.
     Asset<Template> model = Asset<Template>::Make(*root);
     Builder(data).AddObjects(model->Root());
     return model;

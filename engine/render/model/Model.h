@@ -26,7 +26,8 @@ std::shared_ptr<const ModelData> Read(std::string_view bytes);
 /// Returns the asset key of a material that a model file names.
 inline std::string MaterialKey(const std::string& name) { return "Materials/" + name + ".mat"; }
 
-/// Makes a template from what Read() has returned. Main thread only.
+/// Makes a template from what Read() has returned. `key`: the asset key of the model's file, after which the
+/// root object is named. Main thread only.
 Asset<Template> Build(const ModelData& data, const std::string& key);
 
 }  // namespace engine::model

@@ -66,8 +66,11 @@ class ModelReader {
 public:
     explicit ModelReader(std::string_view bytes) : m_reader(bytes) {}
 
+    /// Reads the nodes of the file's scene with everything that they use, and all animations.
     std::shared_ptr<const ModelData> Read() {
         const JsonData& root = m_reader.Root();
+        // Meshes, skins and materials keep their index in the file; unused ones stay empty. Nodes get new
+        // indices, which AddNodes() stores in `m_nodeIndices`.
         m_nodeIndices.resize(GltfReader::List(root, "nodes").size(), -1);
         m_data->meshes.resize(GltfReader::List(root, "meshes").size());
         m_data->skins.resize(GltfReader::List(root, "skins").size());
@@ -96,15 +99,18 @@ private:
     void AddNodes(const std::vector<JsonData>& list, int parent, int depth) {
         if (depth > DeepestNode) GltfReader::ThrowError("its nodes are nested too deeply");
         for (const JsonData& entry : list) {
-            const JsonData& source = m_reader.At("nodes", entry.AsInt());
-            int& index = m_nodeIndices[static_cast<size_t>(entry.AsInt())];
-            if (index != -1) GltfReader::ThrowError("a node has two parents");
+            const int fileIndex = entry.AsInt();
+            const JsonData& source = m_reader.At("nodes", fileIndex);
+            int& index = m_nodeIndices[static_cast<size_t>(fileIndex)];
+            const bool isAlreadyAdded = index != -1;
+            if (isAlreadyAdded) GltfReader::ThrowError("a node has two parents");
             index = static_cast<int>(m_data->nodes.size());
             m_data->nodes.push_back(ReadNode(source, parent));
             AddNodes(GltfReader::List(source, "children"), index, depth + 1);
         }
     }
 
+    /// Reads a node's name, pose, mesh and skin. Values that the file leaves out keep their defaults.
     static ModelData::Node ReadNode(const JsonData& source, int parent) {
         ModelData::Node node{source.GetValue("name", ""), parent};
         const std::vector<float> position = Numbers(source, "translation", 3);
@@ -120,8 +126,8 @@ private:
 
     // --- Meshes
 
-    /// Reads a mesh. Its sub-meshes share one vertex list, in which the vertices of each sub-mesh follow
-    /// those of the previous one.
+    /// Reads a mesh. Its sub-meshes ("primitives" in the file) share one vertex list, in which the vertices
+    /// of each sub-mesh follow those of the previous one.
     void ReadMesh(int index) {
         const JsonData& source = m_reader.At("meshes", index);
         ModelData::MeshData& meshData = m_data->meshes[static_cast<size_t>(index)];
@@ -133,29 +139,30 @@ private:
         std::vector<std::vector<uint32_t>> triangles;
         // For each sub-mesh, the index after its last vertex.
         std::vector<size_t> ends;
-        for (const JsonData& section : GltfReader::List(source, "primitives")) {
+        for (const JsonData& primitive : GltfReader::List(source, "primitives")) {
             const size_t first = vertices.positions.size();
-            AppendVertices(vertices, section.At("attributes"));
+            AppendVertices(vertices, primitive.At("attributes"));
             const size_t end = vertices.positions.size();
-            triangles.push_back(Triangles(section, first, end));
+            triangles.push_back(Triangles(primitive, first, end));
             ends.push_back(end);
 
-            const int material = GltfReader::Index(section, "material");
+            const int material = GltfReader::Index(primitive, "material");
             meshData.materials.push_back(material);
             if (material != -1) ReadMaterial(material);
         }
-        // SetTriangles() goes through all vertices for each sub-mesh.
-        m_reader.CountTowardsLimit(ends.size() * vertices.positions.size());
+        // SetTriangles() goes through all vertices for each sub-mesh, which takes long if there are many.
+        m_reader.CountTowardsSizeLimit(ends.size() * vertices.positions.size());
 
         Mesh& mesh = *meshData.mesh;
         SetVertices(mesh, vertices);
         for (size_t i = 0; i < triangles.size(); ++i) mesh.SetTriangles(triangles[i], i);
         if (vertices.normals.values.empty()) mesh.RecalculateNormals();
-        mesh.MakeCoarserLevels();
+        mesh.MakeCoarserLevels();  // to draw fewer triangles at a distance
         AddBlendShapes(source, ends, mesh);
     }
 
-    /// Appends the vertices of one sub-mesh, which has these attributes.
+    /// Appends the vertices of one sub-mesh. `attributes`: for each vertex attribute that it has, the index
+    /// of the accessor with the values.
     void AppendVertices(VertexLists& vertices, const JsonData& attributes) const {
         const auto accessorOf = [&](const char* attribute) { return attributes.At(attribute).AsInt(); };
         const size_t first = vertices.positions.size();
@@ -173,6 +180,7 @@ private:
             vertices.influences.AppendAt(first, Influences(bones, weights));
         }
 
+        // Other sub-meshes may have attributes that this one lacks. Its vertices get default values then.
         vertices.normals.FillUp(end);
         vertices.coordinates.FillUp(end);
         vertices.colours.FillUp(end);
@@ -191,6 +199,7 @@ private:
     std::vector<Vector2> Coordinates(int accessor) const {
         const std::vector<float> numbers = m_reader.Numbers(accessor, 2);
         std::vector<Vector2> coordinates(numbers.size() / 2);
+        // The file counts texture rows from the top, the engine from the bottom.
         for (size_t i = 0; i < coordinates.size(); ++i)
             coordinates[i] = {numbers[i * 2], 1 - numbers[i * 2 + 1]};
         return coordinates;
@@ -225,14 +234,14 @@ private:
     }
     /// Reads the triangles of a sub-mesh, as indices into the vertices of the whole mesh. `first`, `end`:
     /// index of the sub-mesh's first vertex, and the index after its last one.
-    std::vector<uint32_t> Triangles(const JsonData& section, size_t first, size_t end) const {
+    std::vector<uint32_t> Triangles(const JsonData& primitive, size_t first, size_t end) const {
         constexpr int32_t TriangleMode = 4;
-        if (section.GetValue("mode", TriangleMode) != TriangleMode)
+        if (primitive.GetValue("mode", TriangleMode) != TriangleMode)
             GltfReader::ThrowError("a mesh isn't made of triangles");
 
         const size_t vertexCount = end - first;
         std::vector<uint32_t> indices;
-        const int accessor = GltfReader::Index(section, "indices");
+        const int accessor = GltfReader::Index(primitive, "indices");
         if (accessor != -1) {
             indices = m_reader.Indices(accessor);
         } else {
@@ -252,13 +261,14 @@ private:
         return indices;
     }
 
-    /// Adds the mesh's blend shapes. `ends`: for each sub-mesh, the index after its last vertex.
+    /// Adds the mesh's blend shapes ("targets" in the file). `ends`: for each sub-mesh, the index after its
+    /// last vertex.
     void AddBlendShapes(const JsonData& source, const std::vector<size_t>& ends, Mesh& mesh) const {
-        const std::vector<JsonData>& sections = GltfReader::List(source, "primitives");
+        const std::vector<JsonData>& primitives = GltfReader::List(source, "primitives");
         size_t shapeCount = 0;
-        for (const JsonData& section : sections)
-            shapeCount = std::max(shapeCount, GltfReader::List(section, "targets").size());
-        m_reader.CountTowardsLimit(shapeCount * mesh.VertexCount());
+        for (const JsonData& primitive : primitives)
+            shapeCount = std::max(shapeCount, GltfReader::List(primitive, "targets").size());
+        m_reader.CountTowardsSizeLimit(shapeCount * mesh.VertexCount());
 
         // The names are in the mesh's "extras", or directly in the mesh.
         const JsonData* extras = source.GetValue("extras");
@@ -269,7 +279,7 @@ private:
             std::vector<Vector3> moves, normalMoves;
             for (size_t i = 0; i < ends.size(); ++i) {
                 // Not every sub-mesh has all shapes.
-                const std::vector<JsonData>& targets = GltfReader::List(sections[i], "targets");
+                const std::vector<JsonData>& targets = GltfReader::List(primitives[i], "targets");
                 const JsonData* target = shape < targets.size() ? &targets[shape] : nullptr;
                 AppendMoves(moves, target, "POSITION", ends[i]);
                 AppendMoves(normalMoves, target, "NORMAL", ends[i]);
@@ -291,6 +301,7 @@ private:
 
     // --- Bones
 
+    /// Reads the bones ("joints" in the file) that move a mesh.
     void ReadSkin(int index) {
         const JsonData& source = m_reader.At("skins", index);
         ModelData::Skin& skin = m_data->skins[static_cast<size_t>(index)];
@@ -315,12 +326,12 @@ private:
         GltfReader::ThrowError("a vertex refers to a joint that doesn't exist");
     }
 
-    /// Sets the mesh's bind poses from the node's skin. Refuses the file if a vertex follows a bone that
-    /// doesn't exist.
+    /// Sets the mesh's bind poses: for each bone of the node's skin, the matrix from the mesh's space to the
+    /// bone's. Refuses the file if a vertex follows a bone that doesn't exist.
     void SetBindPoses(const ModelData::Node& node) {
         const size_t boneCount = m_data->skins[static_cast<size_t>(node.skin)].bones.size();
         Mesh& mesh = *m_data->meshes[static_cast<size_t>(node.mesh)].mesh;
-        m_reader.CountTowardsLimit(boneCount + mesh.VertexCount());
+        m_reader.CountTowardsSizeLimit(boneCount + mesh.VertexCount());
         for (const BoneInfluence& influence : mesh.BoneInfluences()) {
             const size_t highestBone = *std::ranges::max_element(influence.bones);
             if (highestBone >= boneCount) ThrowMissingBone();
@@ -330,13 +341,14 @@ private:
         if (!mesh.bindPoses.empty()) return;
         mesh.bindPoses.resize(boneCount);
         const int poses = GltfReader::Index(m_reader.At("skins", node.skin), "inverseBindMatrices");
-        if (poses == -1) return;
+        if (poses == -1) return;  // all matrices stay identities
 
         const std::vector<float> numbers = m_reader.Numbers(poses, 16);
         if (numbers.size() < boneCount * 16) GltfReader::ThrowError("a joint has no inverse bind matrix");
         for (size_t bone = 0; bone < boneCount; ++bone) {
             for (size_t k = 0; k < 16; ++k) {
-                // Mirroring at x = 0 changes the sign of all elements that link x to another axis.
+                // The file stores matrices column by column. Mirroring at x = 0 (see GltfReader) changes the
+                // sign of all elements that link x to another axis.
                 const size_t row = k % 4, column = k / 4;
                 const bool linksXToOther = (row == 0) != (column == 0);
                 mesh.bindPoses[bone].m[k] = numbers[bone * 16 + k] * (linksXToOther ? -1.0f : 1.0f);
@@ -346,6 +358,7 @@ private:
 
     // --- Materials
 
+    /// Reads a material's name, colour and picture.
     void ReadMaterial(int index) {
         const JsonData& source = m_reader.At("materials", index);
         ModelData::MaterialData& material = m_data->materials[static_cast<size_t>(index)];
@@ -356,7 +369,7 @@ private:
         const std::vector<float> colour = Numbers(*look, "baseColorFactor", 4);
         if (!colour.empty()) material.colour = {colour[0], colour[1], colour[2], colour[3]};
 
-        // If several sub-meshes have this material, decode its picture only once.
+        // Several sub-meshes can have this material, but its picture takes long to decode, so do that once.
         const JsonData* texture = look->GetValue("baseColorTexture");
         if (!texture || material.picture) return;
         const JsonData& textureData = m_reader.At("textures", GltfReader::Index(*texture, "index"));
@@ -367,6 +380,8 @@ private:
 
     // --- Clips
 
+    /// Reads an animation, which loops if it ends with the pose that it begins with. Leaves out tracks for
+    /// nodes without a name, and for other values than position, rotation and scale.
     Asset<AnimationClip> ReadClip(const JsonData& source) const {
         ClipData clip{.name = source.GetValue("name", "")};
         const std::vector<JsonData>& samplers = GltfReader::List(source, "samplers");

@@ -48,7 +48,8 @@ void InputModule::OnJoin() { Modules().push_back(this); }
 void InputModule::OnLeave() { std::erase(Modules(), this); }
 
 void InputModule::SetHovered(PointerData& pointer, SceneObject* target) {
-    // If the entered object was destroyed, go on even without a new one: its parents must still get Exit.
+    // If the entered object was destroyed, go on even if `target` is null: the object's parents must still
+    // get Exit.
     const bool isUnchanged = pointer.entered && pointer.entered.Get() == target;
     if (isUnchanged) return;
 
@@ -56,14 +57,14 @@ void InputModule::SetHovered(PointerData& pointer, SceneObject* target) {
     const auto containsOldObject = [&](const SceneObject& object) {
         return pointer.entered && pointer.entered->IsWithin(object);
     };
-    SceneObject* common = target;
-    while (common && !containsOldObject(*common)) common = common->Parent();
+    SceneObject* commonParent = target;
+    while (commonParent && !containsOldObject(*commonParent)) commonParent = commonParent->Parent();
 
     // Use the list of entered objects, not the hierarchy: objects may have been moved or destroyed since they
     // were entered.
     while (!pointer.hovered.empty()) {
         const Ref<SceneObject> innermost = pointer.hovered.front();
-        const bool staysHovered = innermost && innermost.Get() == common;
+        const bool staysHovered = innermost && innermost.Get() == commonParent;
         if (staysHovered) break;
 
         pointer.hovered.erase(pointer.hovered.begin());
@@ -73,7 +74,7 @@ void InputModule::SetHovered(PointerData& pointer, SceneObject* target) {
     // Insert the new objects at the front, because the list begins with the innermost object.
     pointer.entered = target;
     ptrdiff_t newCount = 0;
-    for (SceneObject* object = target; object && object != common; object = object->Parent()) {
+    for (SceneObject* object = target; object && object != commonParent; object = object->Parent()) {
         pointer.hovered.insert(pointer.hovered.begin() + newCount, object);
         ++newCount;
     }
@@ -106,16 +107,17 @@ void EventSystem::OnLeave() {
 bool EventSystem::IsTyping() {
     const auto events = Current();
     const SceneObject* selected = events ? events->Selected() : nullptr;
+    // Only objects that take typed text handle this event.
     return selected && Handles<UpdateSelectedHandler>(*selected);
 }
 
 void EventSystem::SetSelected(SceneObject* object) {
     // Ignore calls that come from the handlers below. Otherwise, two handlers that each select another object
     // would call each other forever.
-    if (m_selecting) return;
+    if (m_isNotifying) return;
     if (m_selected == object) return;
 
-    m_selecting = true;
+    m_isNotifying = true;
     const Ref<SceneObject> deselected = m_selected;
     m_selected = object;
 
@@ -123,7 +125,7 @@ void EventSystem::SetSelected(SceneObject* object) {
     if (deselected) Send<DeselectHandler>(deselected.Get(), deselection);
     EventData selection;
     if (m_selected) Send<SelectHandler>(m_selected.Get(), selection);
-    m_selecting = false;
+    m_isNotifying = false;
 }
 
 void EventSystem::RaycastAll(const PointerData& pointer, std::vector<RaycastResult>& results) const {
@@ -132,8 +134,9 @@ void EventSystem::RaycastAll(const PointerData& pointer, std::vector<RaycastResu
         const size_t firstOfCaster = results.size();
         RayCaster::All()[i]->Cast(pointer, results);
 
-        // On a canvas, a widget can cover another one that is nearer to the camera. Give the covered one the
-        // same distance, or the comparisons in std::sort() below would contradict each other.
+        // Each caster returns its hits from front to back. But on a canvas, a widget can cover another one
+        // that is nearer to the camera. Give the covered one the same distance, or the comparisons in
+        // std::sort() below would contradict each other.
         for (size_t k = firstOfCaster + 1; k < results.size(); ++k)
             results[k].distance = std::max(results[k].distance, results[k - 1].distance);
     }
@@ -144,6 +147,7 @@ void EventSystem::RaycastAll(const PointerData& pointer, std::vector<RaycastResu
 
 bool EventSystem::IsPointerOver(int pointer) const { return m_module && m_module->IsPointerOver(pointer); }
 
+/// Deactivates the input module in use, and activates the first one that works on the current device.
 void EventSystem::SwitchModule() {
     if (m_module) m_module->Deactivate();
     m_module = nullptr;

@@ -63,7 +63,7 @@ public:
     /// Returns the input module in use; null if there is none. Other modules aren't used until this one is
     /// disabled.
     InputModule* ActiveModule() const { return m_module.Get(); }
-    /// Runs the input module. Called once per frame.
+    /// Lets the input module send the UI events of this frame. Called once per frame.
     void ProcessInput();
 
     BOOST_DESCRIBE_CLASS(EventSystem, (Component), (dragThreshold), (), ())
@@ -73,14 +73,13 @@ protected:
     void OnLeave() override;
 
 private:
-    /// Deactivates the input module in use, and activates the first one that works on the current device.
     void SwitchModule();
 
     Ref<SceneObject> m_selected;
     /// The input module in use; null if there is none.
     Ref<InputModule> m_module;
     /// Whether SetSelected() is notifying the old and the new object.
-    bool m_selecting = false;
+    bool m_isNotifying = false;
 };
 
 /// The input module for mouse, touchscreen and keyboard.
@@ -99,18 +98,14 @@ protected:
     void OnFocus(bool focused) override;
 
 private:
-    /// Returns the pointer for this finger or mouse button. Adds it if there is none yet.
     PointerData& FindOrAddPointer(int id, int button = 0);
     void MovePointer(PointerData& pointer, Vector2 position);
-    /// Returns whether a press at `place` was meant for the last clicked object, which has just disappeared.
     bool IsStalePress(Vector2 place) const;
     void RecordClick(const Ref<SceneObject>& object, Vector2 place);
     void ProcessPress(PointerData& pointer);
     void ProcessRelease(PointerData& pointer);
     void ProcessDrag(PointerData& pointer);
     void ProcessMouse();
-    /// Handles the right or middle mouse button. `leftPointer` is the pointer of the left button; its
-    /// position is used for the other buttons, too.
     void ProcessButton(int button, const PointerData& leftPointer);
     void ProcessTouches();
     void ProcessKeys();

@@ -19,7 +19,9 @@ void InputSource::SetCurrent(InputSource* source) { g_source = source; }
 
 namespace {
 
-const TouchPoint* NewFinger(const InputSource& source) {
+/// Returns the first finger that has touched the screen in this frame, which begins a tap. Null if there is
+/// none.
+const TouchPoint* FindNewFinger(const InputSource& source) {
     for (const TouchPoint& touch : source.Touches()) {
         if (touch.phase == TouchPhase::Began) return &touch;
     }
@@ -28,10 +30,10 @@ const TouchPoint* NewFinger(const InputSource& source) {
 
 }  // namespace
 
-bool InputSource::TapBegan() const { return ButtonWentDown(0) || NewFinger(*this); }
+bool InputSource::TapBegan() const { return ButtonWentDown(0) || FindNewFinger(*this); }
 
 Vector2 InputSource::TapPosition() const {
-    if (const TouchPoint* finger = NewFinger(*this)) return finger->position;
+    if (const TouchPoint* finger = FindNewFinger(*this)) return finger->position;
     return Touches().empty() ? MousePosition() : Touches().front().position;
 }
 
@@ -45,6 +47,7 @@ void ScriptedInput::ReleaseButton(int button) {
     m_next.up |= 1u << button;
 }
 
+/// Sets what a finger does in the next frame. Only the last call for each finger counts.
 void ScriptedInput::Touch(int finger, TouchPhase phase, Vector2 position) {
     const auto found = std::find_if(m_next.touches.begin(), m_next.touches.end(),
                                     [&](const TouchPoint& touch) { return touch.finger == finger; });

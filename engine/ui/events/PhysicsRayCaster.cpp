@@ -10,7 +10,8 @@ Camera* PhysicsRayCaster::EventCamera() const { return GetComponent<Camera>(); }
 void PhysicsRayCaster::Cast(const ui::PointerData& pointer, std::vector<ui::RaycastResult>& results) {
     Camera* eye = EventCamera();
     if (!eye) return;
-    // The ray begins at the near plane, so the distances of its hits are measured from there.
+    // The ray begins at the near plane. So distances are measured from there, like those of widgets, and both
+    // can be compared.
     for (const RayHit& hit :
          physics::RaycastAll(eye->ScreenPointToRay(pointer.position), eye->farPlane, eventMask)) {
         ui::RaycastResult result;

@@ -52,32 +52,41 @@ struct CanvasRaycast {
     /// number of all widgets.
     int depth = 0;
 
-    static int CountRenderers(const Canvas& canvas) {
+    /// Counts all widgets on a canvas and on those nested in it.
+    static int CountWidgets(const Canvas& canvas) {
         int count = 0;
         for (const std::unique_ptr<CanvasChunk>& chunk : canvas.Drawing().Chunks()) {
             if (chunk->nestedCanvas)
-                count += CountRenderers(*chunk->nestedCanvas);
+                count += CountWidgets(*chunk->nestedCanvas);
             else
                 count += static_cast<int>(chunk->renderers.size());
         }
         return count;
     }
 
+    /// Adds the widgets of the canvas that the pointer hits, topmost first.
     void TestCanvas(const Canvas& canvas) {
         // A pointer can't hit what its camera doesn't show.
         const bool isShown = !eye || (eye->cullingMask >> canvas.Owner().Layer() & 1);
+        // Where the ray hits the canvas. An overlay may also lie behind the start of the ray, because widgets
+        // there can have any depth.
         std::optional<Vector2> point;
-        if (isShown) point = PointOnPlane(canvas.Rectangle().WorldMatrix(), ray, /*bothWays=*/!eye);
+        if (isShown) point = PointOnPlane(canvas.Rectangle().WorldMatrix(), ray, /*allowBehind=*/!eye);
 
         // The last chunk is drawn on top, and so is the last renderer of a chunk.
         const auto& chunks = canvas.Drawing().Chunks();
         for (size_t i = chunks.size(); i-- > 0;) {
             const CanvasChunk& chunk = *chunks[i];
-            if (chunk.nestedCanvas) TestCanvas(*chunk.nestedCanvas);
+            if (chunk.nestedCanvas) {
+                TestCanvas(*chunk.nestedCanvas);
+                continue;
+            }
 
             // The bounds of a stale chunk may be wrong, so test all its renderers.
             const bool canHitChunk = point && (chunk.stale || chunk.hitBounds.Contains(*point));
             if (!canHitChunk) {
+                // `depth` is the widget's place in the drawing order, so widgets that aren't tested count,
+                // too.
                 depth -= static_cast<int>(chunk.renderers.size());
                 continue;
             }
@@ -89,17 +98,18 @@ struct CanvasRaycast {
     }
 
     /// Adds the widget to the results if the pointer hits it. `onCanvas` is the point where the ray hits the
-    /// canvas.
-    void TestWidget(CanvasRenderer& graphic, const Canvas& canvas, Vector2 onCanvas) {
-        const RectangleTransform& rectangle = graphic.Rectangle();
-        const std::optional<Vector2> point = PointOnPlane(rectangle.WorldMatrix(), ray, /*bothWays=*/!eye);
-        if (!point || !rectangle.Rect().Contains(*point) || !graphic.HitTest(*point)) return;
+    /// canvas. It's needed for the clips, which are in the canvas's space.
+    void TestWidget(CanvasRenderer& widget, const Canvas& canvas, Vector2 onCanvas) {
+        const RectangleTransform& rectangle = widget.Rectangle();
+        const std::optional<Vector2> onWidget =
+            PointOnPlane(rectangle.WorldMatrix(), ray, /*allowBehind=*/!eye);
+        if (!onWidget || !rectangle.Rect().Contains(*onWidget) || !widget.HitTest(*onWidget)) return;
 
-        const bool isClippedAway = !canvas.Drawing().ClipOf(graphic).Contains(onCanvas);
-        if (isClippedAway || !CanvasDrawing::BlocksPointers(graphic)) return;
+        const bool isClippedAway = !canvas.Drawing().ClipOf(widget).Contains(onCanvas);
+        if (isClippedAway || !CanvasDrawing::BlocksPointers(widget)) return;
 
         RaycastResult result;
-        result.object = &graphic.Owner();
+        result.object = &widget.Owner();
         result.caster = &caster;
         result.camera = eye;
         result.index = static_cast<int>(results.size());
@@ -107,9 +117,10 @@ struct CanvasRaycast {
         result.sortingOrder = outermost.SortingOrder();
         result.screenPosition = pointer.position;
         if (eye) {
-            const Vector3 hit = rectangle.WorldMatrix().TransformPoint({point->x, point->y, 0});
+            const Vector3 hit = rectangle.WorldMatrix().TransformPoint({onWidget->x, onWidget->y, 0});
             const Vector3 forward = rectangle.Forward();
             const Vector3 fromEye = hit - eye->Transform().Position();
+            // A widget's forward axis points away from its viewer.
             const bool isSeenFromBehind = Dot(forward, fromEye) <= 0;
             if (isSeenFromBehind) return;
 
@@ -143,11 +154,18 @@ void GraphicRayCaster::CastFrom(Camera* eye, const PointerData& pointer,
     const Ray ray = eye ? eye->ScreenPointToRay(pointer.position)
                         : Ray{{pointer.position.x, pointer.position.y, -1}, Vector3::Forward()};
 
-    // Find the widgets that have moved, because the bounds of their chunks are no longer right.
+    // If widgets have moved, the bounds of their chunks are wrong. This marks those chunks as stale, so that
+    // the raycast doesn't rely on their bounds.
     CanvasDrawing::InvalidateMoved();
 
-    const int widgetCount = CanvasRaycast::CountRenderers(*canvas);
-    CanvasRaycast raycast{*this, pointer, results, *canvas, eye, ray, widgetCount};
+    const int widgetCount = CanvasRaycast::CountWidgets(*canvas);
+    CanvasRaycast raycast{.caster = *this,
+                          .pointer = pointer,
+                          .results = results,
+                          .outermost = *canvas,
+                          .eye = eye,
+                          .ray = ray,
+                          .depth = widgetCount};
     raycast.TestCanvas(*canvas);
 }
 

@@ -11,12 +11,12 @@ namespace {
 /// Maximum time between two presses on the same object that count as a double click, in seconds.
 constexpr double DoubleClickSeconds = 0.3;
 
-/// Counts a press on `pressed`. A quick press on the same object as last time raises the click count, any
-/// other starts again at 1.
-void CountPress(PointerData& pointer, SceneObject* pressed) {
+/// Counts the presses of a double click. `object` is the pressed object. A quick press on the same object as
+/// last time raises the click count, any other press sets it to 1.
+void CountPress(PointerData& pointer, SceneObject* object) {
     const double now = Application::Get().clock.UnscaledTime();
     // `pointer.pressed` is still the object of the last press.
-    const bool isSameObject = pressed && pointer.pressed.WasSet() && pointer.pressed == pressed;
+    const bool isSameObject = object && pointer.pressed.WasSet() && pointer.pressed == object;
     const bool continuesSeries = isSameObject && now - pointer.clickTime < DoubleClickSeconds;
     pointer.clickCount = continuesSeries ? pointer.clickCount + 1 : 1;
     pointer.clickTime = now;
@@ -24,8 +24,8 @@ void CountPress(PointerData& pointer, SceneObject* pressed) {
 
 }  // namespace
 
-/// Releases all pointers. They are deleted only in the next Activate(), because a handler may call this while
-/// it's using its pointer.
+/// Releases all pointers. They stay in the list until the next Activate(): if a handler has caused this call,
+/// it's still using its pointer.
 void StandardInputModule::Deactivate() {
     for (PointerData& pointer : m_pointers) {
         ProcessRelease(pointer);
@@ -38,6 +38,7 @@ bool StandardInputModule::IsPointerOver(int id) const {
                        [&](const PointerData& pointer) { return pointer.id == id && pointer.entered; });
 }
 
+/// Returns the pointer for this finger or mouse button. Adds it if there is none yet.
 PointerData& StandardInputModule::FindOrAddPointer(int id, int button) {
     for (PointerData& pointer : m_pointers) {
         if (pointer.id == id && pointer.button == button) return pointer;
@@ -56,8 +57,8 @@ void StandardInputModule::Process() {
     if (isInUse()) ProcessMouse();
     if (isInUse()) ProcessKeys();
 
-    // If a handler has disabled the event system during the calls above, that has released all pointers. Also
-    // release the pointers that were pressed afterwards.
+    // If a handler has disabled the event system, that has released all pointers. But the interrupted step
+    // may have pressed one after that, so release them again.
     if (!isInUse()) Deactivate();
 }
 
@@ -75,6 +76,7 @@ void StandardInputModule::MovePointer(PointerData& pointer, Vector2 position) {
     pointer.position = position;
 
     m_system->RaycastAll(pointer, m_results);
+    // Skip results whose object has been destroyed.
     const auto frontmost = std::find_if(m_results.begin(), m_results.end(), [](const RaycastResult& result) {
         return static_cast<bool>(result.object);
     });
@@ -82,9 +84,10 @@ void StandardInputModule::MovePointer(PointerData& pointer, Vector2 position) {
     SetHovered(pointer, pointer.currentHit.object.Get());
 }
 
+/// Returns whether a press at `place` was meant for the last clicked object, which has just disappeared.
 bool StandardInputModule::IsStalePress(Vector2 place) const {
     // A press soon after a click, and close to it, was still meant for the clicked object: the user can't
-    // have noticed yet that it's gone.
+    // have noticed yet that it's gone. With slow frames, two of them can take longer than the reaction time.
     constexpr double ReactionSeconds = 0.5;
     constexpr uint64_t ReactionFrames = 2;
     constexpr float MaxDistanceInPixels = 40;
@@ -102,6 +105,7 @@ void StandardInputModule::RecordClick(const Ref<SceneObject>& object, Vector2 pl
     m_clicked = {object, place, clock.UnscaledTime(), clock.FrameCount()};
 }
 
+/// Sends Down to the object under the pointer, and prepares a click and a drag.
 void StandardInputModule::ProcessPress(PointerData& pointer) {
     SceneObject* target = pointer.currentHit.object.Get();
     // Only the left mouse button, or a finger, clicks and drags. For the other buttons, only the press and
@@ -114,8 +118,9 @@ void StandardInputModule::ProcessPress(PointerData& pointer) {
     pointer.pressPosition = pointer.position;
     pointer.pressHit = pointer.currentHit;
 
-    // A stale press was meant for the last clicked object, which has just disappeared. Renew the time of that
-    // click, so that the next quick press counts as stale, too.
+    // A stale press was meant for the last clicked object, which has just disappeared. Objects in the world
+    // ignore it; see PressWasStale(). Renew the time of that click, so that the next quick press counts as
+    // stale, too.
     m_pressWasStale = IsStalePress(pointer.position);
     if (m_pressWasStale) RecordClick(m_clicked.object, m_clicked.place);
 
@@ -135,6 +140,7 @@ void StandardInputModule::ProcessPress(PointerData& pointer) {
     if (pointer.dragged) Send<PotentialDragHandler>(pointer.dragged.Get(), pointer);
 }
 
+/// Sends Up to the pressed object, then a click or the end of the drag. Does nothing if nothing is pressed.
 void StandardInputModule::ProcessRelease(PointerData& pointer) {
     const bool isPressed = pointer.rawPressed.WasSet();
     // A handler that is called below may disable the event system, which releases all pointers again.
@@ -142,7 +148,8 @@ void StandardInputModule::ProcessRelease(PointerData& pointer) {
     if (!isPressed || isBeingReleased) return;
 
     m_releasing = &pointer;
-    // If the object disappears because of this click, IsStalePress() has to know where it was.
+    // A handler below may make the pressed object disappear. For the next press, IsStalePress() has to know
+    // where it was.
     if (!m_pressWasStale && !pointer.dragging) RecordClick(pointer.pressHit.object, pointer.position);
 
     SceneObject* target = pointer.currentHit.object.Get();
@@ -157,13 +164,16 @@ void StandardInputModule::ProcessRelease(PointerData& pointer) {
     if (pointer.dragging && pointer.dragged) Send<EndDragHandler>(pointer.dragged.Get(), pointer);
 
     pointer.eligibleForClick = pointer.dragging = false;
+    // `pressed` stays set, because CountPress() compares it with the next pressed object.
     pointer.rawPressed = nullptr;
     pointer.dragged = nullptr;
     m_releasing = nullptr;
 }
 
+/// Begins or continues a drag if the pointer has moved.
 void StandardInputModule::ProcessDrag(PointerData& pointer) {
-    // `dragged` has been set since the press. `dragging` is set below, when the drag really begins.
+    // ProcessPress() has set `dragged` to the object that a drag would move. `dragging` becomes true below,
+    // when the drag really begins.
     const bool hasMoved = pointer.delta.x != 0 || pointer.delta.y != 0;
     if (!pointer.dragged || !hasMoved) return;
 
@@ -188,30 +198,33 @@ void StandardInputModule::ProcessDrag(PointerData& pointer) {
 }
 
 void StandardInputModule::ProcessMouse() {
+    constexpr int LeftButton = 0, RightButton = 1, MiddleButton = 2;
     const InputSource& input = InputSource::Current();
     PointerData& pointer = FindOrAddPointer(PointerData::Mouse);
     // If the left button is still pressed for `pointer`, it was released and pressed again since the last
-    // frame. Release it at the old position, because only the newest position is known.
-    if (input.ButtonWentDown(0)) ProcessRelease(pointer);
+    // frame. Where it was released isn't known, so do that before the pointer moves.
+    if (input.ButtonWentDown(LeftButton)) ProcessRelease(pointer);
 
     MovePointer(pointer, input.MousePosition());
     const bool hasMoved = pointer.delta.x != 0 || pointer.delta.y != 0;
-    if (input.ButtonWentDown(0))
+    if (input.ButtonWentDown(LeftButton))
         ProcessPress(pointer);
     else if (hasMoved)
         Bubble<MoveHandler>(pointer.currentHit.object.Get(), pointer);
 
     // The last movement before the release still belongs to the drag.
-    if (input.ButtonHeld(0) || input.ButtonWentUp(0)) ProcessDrag(pointer);
-    if (!input.ButtonHeld(0)) ProcessRelease(pointer);
+    if (input.ButtonHeld(LeftButton) || input.ButtonWentUp(LeftButton)) ProcessDrag(pointer);
+    if (!input.ButtonHeld(LeftButton)) ProcessRelease(pointer);
 
     pointer.scroll = input.Scroll();
     const bool hasScrolled = pointer.scroll.x != 0 || pointer.scroll.y != 0;
     if (hasScrolled) Bubble<ScrollHandler>(pointer.currentHit.object.Get(), pointer);
 
-    for (const int button : {1, 2}) ProcessButton(button, pointer);
+    for (const int button : {RightButton, MiddleButton}) ProcessButton(button, pointer);
 }
 
+/// Handles the right or middle mouse button. `leftPointer` is the pointer of the left button; its position is
+/// used for the other buttons, too.
 void StandardInputModule::ProcessButton(int button, const PointerData& leftPointer) {
     const InputSource& input = InputSource::Current();
     PointerData& pointer = FindOrAddPointer(PointerData::Mouse, button);
@@ -247,6 +260,7 @@ void StandardInputModule::ProcessTouches() {
         if (isLifted) {
             if (isCancelled) pointer.eligibleForClick = false;
             ProcessRelease(pointer);
+            // A lifted finger is over nothing, and needs no pointer any more.
             SetHovered(pointer, nullptr);
             std::erase_if(m_pointers, [&](const PointerData& other) { return other.id == touch.finger; });
         }

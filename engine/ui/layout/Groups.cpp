@@ -16,11 +16,12 @@ float StartOf(const RectangleTransform& child, const RectangleTransform& parent,
     const Rectangle childRect = child.Rect(), parentRect = parent.Rect();
     const Vector3 position = child.LocalPosition();
     if (axis == Axis::Horizontal) return position.x + childRect.x - parentRect.x;
+    // y points upwards, but the distance from the top grows downwards.
     return parentRect.Top() - position.y - childRect.Top();
 }
 
 /// Returns how much of the free space belongs before the children, at the left or at the top: from 0 to 1.
-float ShareBefore(TextAlignment alignment, Axis axis) {
+float ShareBeforeChildren(TextAlignment alignment, Axis axis) {
     const Vector2 pivot = AlignmentPivot(alignment);
     return axis == Axis::Horizontal ? pivot.x : 1 - pivot.y;
 }
@@ -43,7 +44,7 @@ int CountFittingCells(float space, float cell, float gap) {
     // Without this tolerance, a rounding error could leave out the last cell.
     constexpr float Tolerance = 0.001f;
     const float cellAndGap = std::max(cell + gap, 0.001f);  // never divide by 0
-    // There's no gap after the last cell.
+    // Count one more gap as free, because there's none after the last cell.
     return std::max(1, static_cast<int>(std::floor((space + gap + Tolerance) / cellAndGap)));
 }
 
@@ -79,10 +80,12 @@ SizeHint LinearLayout::MeasureChild(const RectangleTransform& child, Axis axis) 
     }
 
     const bool expand = axis == Axis::Horizontal ? expandWidth : expandHeight;
+    // The remaining space is shared in proportion to `flexible`, so give a share to each child.
     if (expand) hint.flexible = std::max(hint.flexible, 1.0f);
     return hint;
 }
 
+/// Returns how much space all children need together, including padding and gaps.
 SizeHint LinearLayout::MeasureSize(Axis axis) {
     const bool isAlong = axis == m_along;
     const auto& children = Children();
@@ -108,8 +111,9 @@ void LinearLayout::Arrange(Axis axis) {
         ArrangeAcross(axis, room);
 }
 
-/// Divides the space among the children. Each one first gets its minimum size. If there's more space, all
-/// grow towards their preferred sizes. What is still left is shared in proportion to their flexible sizes.
+/// Places the children one after the other. `room`: the size of the rectangle without the padding. Each child
+/// first gets its minimum size. If there's more space, all grow towards their preferred sizes. What is still
+/// left is shared in proportion to their flexible sizes.
 void LinearLayout::ArrangeAlong(Axis axis, float room) {
     const auto& children = Children();
     if (children.empty()) return;
@@ -120,25 +124,26 @@ void LinearLayout::ArrangeAlong(Axis axis, float room) {
     for (const RectangleTransform* child : children) total = Sum(total, MeasureChild(*child, axis));
 
     // `growth`: how far the children grow, from 0 for their minimum sizes to 1 for their preferred sizes.
-    const float missing = total.preferred - total.min;
-    const float growth = missing > 0 ? Clamp01((room - total.min) / missing) : 1;
-    const float rest = std::max(0.0f, room - total.preferred);
-    const bool childrenTakeRest = total.flexible > 0;
+    const float fullGrowth = total.preferred - total.min;
+    const float growth = fullGrowth > 0 ? Clamp01((room - total.min) / fullGrowth) : 1;
+    const float freeSpace = std::max(0.0f, room - total.preferred);
+    const bool childrenTakeFreeSpace = total.flexible > 0;
 
     float nextStart = axis == Axis::Horizontal ? padding.left : padding.top;
-    if (!childrenTakeRest) nextStart += rest * ShareBefore(childAlignment, axis);
+    if (!childrenTakeFreeSpace) nextStart += freeSpace * ShareBeforeChildren(childAlignment, axis);
 
-    const auto view = Owner().GetComponent<ScrollView>();
-    const bool scrolls = view && (axis == Axis::Horizontal ? view->horizontal : view->vertical);
+    const auto scrollView = Owner().GetComponent<ScrollView>();
+    const bool canScroll =
+        scrollView && (axis == Axis::Horizontal ? scrollView->horizontal : scrollView->vertical);
     for (RectangleTransform* child : children) {
         const SizeHint hint = MeasureChild(*child, axis);
-        // Remember the hint. When the child changes, the layout runs again only if its hint is another one.
+        // Later changes of the child start a new layout only if they change this hint.
         LastSizeHint(*child, axis) = hint;
 
-        const float shareOfRest = childrenTakeRest ? rest * hint.flexible / total.flexible : 0;
-        float size = hint.min + (hint.preferred - hint.min) * growth + shareOfRest;
+        const float shareOfFreeSpace = childrenTakeFreeSpace ? freeSpace * hint.flexible / total.flexible : 0;
+        float size = hint.min + (hint.preferred - hint.min) * growth + shareOfFreeSpace;
         float start = nextStart;
-        const bool isScrolled = scrolls && view->Content() == child;
+        const bool isScrolled = canScroll && scrollView->Content() == child;
         if (isScrolled) {
             // The content of a scroll view gets at least its preferred size. It keeps its scroll position,
             // unless that would leave a part of the view empty.
@@ -153,12 +158,14 @@ void LinearLayout::ArrangeAlong(Axis axis, float room) {
     }
 }
 
+/// Places each child by itself within the width of the column, or the height of the row. A child with a
+/// flexible size gets all of this space, others at most what they prefer.
 void LinearLayout::ArrangeAcross(Axis axis, float room) {
-    const float shareBefore = ShareBefore(childAlignment, axis);
+    const float shareBefore = ShareBeforeChildren(childAlignment, axis);
     const float start = axis == Axis::Horizontal ? padding.left : padding.top;
     for (RectangleTransform* child : Children()) {
         const SizeHint hint = MeasureChild(*child, axis);
-        // Remember the hint. When the child changes, the layout runs again only if its hint is another one.
+        // Later changes of the child start a new layout only if they change this hint.
         LastSizeHint(*child, axis) = hint;
 
         float size = 0;
@@ -174,6 +181,8 @@ void LinearLayout::ArrangeAcross(Axis axis, float room) {
 
 // --- GridLayout
 
+/// Returns how many columns and rows `count` children need. `room` is the size of the rectangle without the
+/// padding.
 GridLayout::Cells GridLayout::CellsFor(int count, Vector2 room) const {
     const int fixedCount = std::max(constraintCount, 1);
     if (constraint == GridConstraint::FixedColumnCount) return {fixedCount, CountLines(count, fixedCount)};
@@ -187,9 +196,10 @@ GridLayout::Cells GridLayout::CellsFor(int count, Vector2 room) const {
     return {CountLines(count, rows), rows};
 }
 
+/// Returns the size of the grid, with as many columns and rows as it has in its current rectangle.
 SizeHint GridLayout::MeasureSize(Axis axis) {
     const int count = static_cast<int>(Children().size());
-    if (count == 0) return {PaddingOf(axis), PaddingOf(axis), 0};
+    if (count == 0) return {.min = PaddingOf(axis), .preferred = PaddingOf(axis), .flexible = 0};
 
     const Vector2 room = Rectangle().Size() - Vector2{PaddingOf(Axis::Horizontal), PaddingOf(Axis::Vertical)};
     const Cells cells = CellsFor(count, room);
@@ -197,12 +207,12 @@ SizeHint GridLayout::MeasureSize(Axis axis) {
     const float cell = Along(cellSize, axis), gap = Along(spacing, axis);
     // There's no gap after the last cell.
     const float size = PaddingOf(axis) + static_cast<float>(cellCount) * (cell + gap) - gap;
-    return {size, size, 0};
+    return {.min = size, .preferred = size, .flexible = 0};
 }
 
 void GridLayout::Arrange(Axis) {
-    // Set both axes in each pass, because the number of rows may depend on the width, and the number of
-    // columns on the height.
+    // This is called for each axis, but always places the children along both: the number of rows may depend
+    // on the width, and the number of columns on the height.
     const auto& children = Children();
     const int count = static_cast<int>(children.size());
     if (count == 0) return;
@@ -214,8 +224,9 @@ void GridLayout::Arrange(Axis) {
     const Vector2 usedSize =
         (cellSize + spacing) * Vector2{static_cast<float>(usedColumns), static_cast<float>(usedRows)} -
         spacing;
-    const Vector2 start{padding.left + (room.x - usedSize.x) * ShareBefore(childAlignment, Axis::Horizontal),
-                        padding.top + (room.y - usedSize.y) * ShareBefore(childAlignment, Axis::Vertical)};
+    const Vector2 start{
+        padding.left + (room.x - usedSize.x) * ShareBeforeChildren(childAlignment, Axis::Horizontal),
+        padding.top + (room.y - usedSize.y) * ShareBeforeChildren(childAlignment, Axis::Vertical)};
 
     const bool fillsRowByRow = startAxis == Axis::Horizontal;
     for (int i = 0; i < count; ++i) {

@@ -75,9 +75,7 @@ protected:
 private:
     /// Returns whether this layout resizes the children along this axis.
     bool Controls(Axis axis) const { return axis == Axis::Horizontal ? controlWidth : controlHeight; }
-    /// Places the children one after the other. `room` is the size of the rectangle without the padding.
     void ArrangeAlong(Axis axis, float room);
-    /// Places each child by itself within the width of the column, or the height of the row.
     void ArrangeAcross(Axis axis, float room);
 
     /// The axis along which the children follow each other.
@@ -117,8 +115,6 @@ private:
     struct Cells {
         int columns, rows;
     };
-    /// Returns how many columns and rows `count` children need. `room` is the size of the rectangle without
-    /// the padding.
     Cells CellsFor(int count, Vector2 room) const;
 };
 

@@ -15,7 +15,8 @@ using Role = CanvasPart::Role;
 
 uint64_t g_arrangeCount = 0;
 
-CanvasPart* PartOf(const RectangleTransform& rectangle, Role role) {
+/// Returns the first part of the rectangle with this role; null if there is none.
+CanvasPart* FindPart(const RectangleTransform& rectangle, Role role) {
     for (CanvasPart* part : rectangle.Parts()) {
         if (part->GetRole() == role) return part;
     }
@@ -23,16 +24,16 @@ CanvasPart* PartOf(const RectangleTransform& rectangle, Role role) {
 }
 
 bool HasLayout(const RectangleTransform& rectangle) {
-    return PartOf(rectangle, Role::Layout) || PartOf(rectangle, Role::Fitter);
+    return FindPart(rectangle, Role::Layout) || FindPart(rectangle, Role::Fitter);
 }
 
 /// Returns the layout group that places this rectangle; null if there is none.
 LayoutGroup* GroupAbove(const RectangleTransform& rectangle) {
     const SceneObject* parent = rectangle.Owner().Parent();
     const RectangleTransform* above = parent ? RectangleTransform::Of(*parent) : nullptr;
-    CanvasPart* group = above ? PartOf(*above, Role::Layout) : nullptr;
+    CanvasPart* group = above ? FindPart(*above, Role::Layout) : nullptr;
     if (!group || LayoutElement::IsIgnored(rectangle)) return nullptr;
-    return static_cast<LayoutGroup*>(group);
+    return static_cast<LayoutGroup*>(group);  // only layout groups have Role::Layout
 }
 
 /// One run of the layout, over some rectangles and those that depend on them: first all widths, then all
@@ -41,32 +42,34 @@ class Pass {
 public:
     /// Returns a pass that isn't running. A layout can start while another one runs, and then needs lists of
     /// its own. Passes are kept to reuse their memory.
-    static Pass& Unused() {
+    static Pass& Idle() {
         static auto& passes = *new std::vector<std::unique_ptr<Pass>>;
-        if (passes.size() <= Depth()) passes.push_back(std::make_unique<Pass>());
-        return *passes[Depth()];
+        if (passes.size() <= RunningPasses()) passes.push_back(std::make_unique<Pass>());
+        return *passes[RunningPasses()];
     }
     static Pass* Current() { return s_current; }
 
-    /// Lays out the rectangles in `marked`. With `includeGroupsAbove`, also lays out the layout groups above,
-    /// if they are affected. Adds the rectangles whose widths were laid out to `marked`.
+    /// Lays out the rectangles in `marked`: all widths in a first round, all heights in a second. With
+    /// `includeGroupsAbove`, also lays out the layout groups above, if they are affected. The first round
+    /// adds its rectangles to `marked`, because their heights depend on their widths.
     void Run(std::vector<Ref<RectangleTransform>>& marked, bool includeGroupsAbove) {
-        ++Depth();
+        ++RunningPasses();
         Pass* const outer = std::exchange(s_current, this);
         for (const Axis axis : {Axis::Horizontal, Axis::Vertical}) {
             m_axis = axis;
-            m_number = ++s_number;
+            m_round = ++s_lastRound;
             AddMarked(marked, includeGroupsAbove);
             ArrangeDue(marked);
         }
         s_current = outer;
-        --Depth();
+        --RunningPasses();
     }
 
-    /// Includes a rectangle in the current round, unless it's already included.
+    /// Includes a rectangle in the current round, unless it's already included. Parents are laid out before
+    /// their children, so `m_due` is ordered by depth.
     void Add(RectangleTransform& rectangle) {
         if (IsIncluded(rectangle)) return;
-        rectangle.notes.pass = m_number;
+        rectangle.notes.layoutRound = m_round;
 
         int depth = 0;
         for (const engine::Transform* above = rectangle.Parent(); above; above = above->Parent()) ++depth;
@@ -82,13 +85,18 @@ private:
         bool operator<(const Due& other) const { return depth > other.depth; }
     };
 
-    static size_t& Depth() {
-        static size_t depth = 0;
-        return depth;
+    /// The number of passes that are running, one inside the other.
+    static size_t& RunningPasses() {
+        static size_t count = 0;
+        return count;
     }
 
-    bool IsIncluded(const RectangleTransform& rectangle) const { return rectangle.notes.pass == m_number; }
+    bool IsIncluded(const RectangleTransform& rectangle) const {
+        return rectangle.notes.layoutRound == m_round;
+    }
 
+    /// Includes the marked rectangles that have a layout. With `includeGroupsAbove`, also includes the layout
+    /// groups above that must place their children again.
     void AddMarked(const std::vector<Ref<RectangleTransform>>& marked, bool includeGroupsAbove) {
         for (size_t i = 0, count = marked.size(); i < count; ++i) {
             if (!marked[i] || !marked[i]->Owner().ActiveInHierarchy()) continue;
@@ -101,6 +109,7 @@ private:
     /// size changes.
     void ArrangeDue(std::vector<Ref<RectangleTransform>>& marked) {
         while (!m_due.empty()) {
+            // Take the rectangle that is highest in the hierarchy.
             std::pop_heap(m_due.begin(), m_due.end());
             const Ref<RectangleTransform> highest = m_due.back().rectangle;
             m_due.pop_back();
@@ -129,6 +138,7 @@ private:
         }
     }
 
+    /// Runs the fitters and layout groups of one rectangle for the current axis.
     void Arrange(const RectangleTransform& rectangle) {
         ++g_arrangeCount;
         // Run fitters first: they set the size that a layout group on the same object then distributes.
@@ -141,13 +151,13 @@ private:
 
     static inline Pass* s_current = nullptr;
     /// Number of the last round that has started, in any pass.
-    static inline uint32_t s_number = 0;
+    static inline uint32_t s_lastRound = 0;
 
     /// The rectangles that are still to be laid out in the current round, as a heap.
     std::vector<Due> m_due;
     /// Axis and number of the current round.
     Axis m_axis = Axis::Horizontal;
-    uint32_t m_number = 0;
+    uint32_t m_round = 0;
 };
 
 // `g_marked`: rectangles that need a new layout. `g_running`: those that Run() is laying out. Both lists are
@@ -159,7 +169,7 @@ std::vector<Ref<RectangleTransform>> g_marked, g_running;
 uint64_t Layout::ArrangeCount() { return g_arrangeCount; }
 
 void Layout::Invalidate(RectangleTransform& rectangle) {
-    if (rectangle.notes.marked) return;
+    if (rectangle.notes.marked) return;  // already scheduled
     const bool affectsLayout = HasLayout(rectangle) || GroupAbove(rectangle);
     if (!affectsLayout) return;
 
@@ -180,22 +190,23 @@ void Layout::RebuildNow(RectangleTransform& rectangle) {
         RectangleTransform* below = RectangleTransform::Of(object);
         if (below && HasLayout(*below)) withLayout.emplace_back(below);
     });
-    Pass::Unused().Run(withLayout, /*includeGroupsAbove=*/false);
+    Pass::Idle().Run(withLayout, /*includeGroupsAbove=*/false);
 }
 
 void Layout::Run() {
     if (g_marked.empty()) return;
 
-    // Swap the lists, because layouts can mark rectangles for the next frame meanwhile.
+    // Empty the list of marked rectangles first: the layout may mark some again, for the next frame.
     g_running.swap(g_marked);
     for (const Ref<RectangleTransform>& rectangle : g_running) {
         if (rectangle) rectangle->notes.marked = false;
     }
-    Pass::Unused().Run(g_running, /*includeGroupsAbove=*/true);
+    Pass::Idle().Run(g_running, /*includeGroupsAbove=*/true);
     g_running.clear();
 }
 
 SizeHint Layout::MeasureSize(const RectangleTransform& rectangle, Axis axis) {
+    // Parts return -1 for what they have no preference for, so begin with 0.
     SizeHint result{0, 0, 0};
     LayoutElement* element = nullptr;
     for (CanvasPart* part : rectangle.Parts()) {
@@ -225,6 +236,7 @@ SizeHint Layout::MeasureSize(const RectangleTransform& rectangle, Axis axis) {
 // --- Elements and fitters
 
 bool LayoutElement::IsIgnored(const RectangleTransform& rectangle) {
+    // Most parts have another role, which is quicker to compare than the type.
     return std::ranges::any_of(rectangle.Parts(), [](CanvasPart* part) {
         const auto* element = part->GetRole() == Role::Other ? dynamic_cast<LayoutElement*>(part) : nullptr;
         return element && element->ignoreLayout;
@@ -259,6 +271,7 @@ SizeHint LayoutElement::MeasureSize(Axis axis) {
                                     : SizeHint{minHeight, preferredHeight, flexibleHeight};
 }
 
+/// Resizes the rectangle along one axis to the size that its content wants.
 void SizeFitter::Arrange(Axis axis) {
     const FitMode mode = axis == Axis::Horizontal ? horizontal : vertical;
     if (mode == FitMode::Free) return;

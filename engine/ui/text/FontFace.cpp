@@ -24,6 +24,7 @@ FontFace::FontFace() {
 
 namespace {
 
+/// Returns the FreeType library. Initialises it in the first call.
 FT_Library Library() {
     static FT_Library library = [] {
         FT_Library made = nullptr;
@@ -40,6 +41,7 @@ public:
     OutlineFace(FT_Face face, hb_font_t* font) : m_face(face), m_font(font), m_buffer(hb_buffer_create()) {
         const float units = face->units_per_EM;
         m_ascent = face->ascender / units;
+        // FreeType counts lengths below the baseline as negative.
         m_descent = -face->descender / units;
         m_unit = 1 / units;
     }
@@ -51,12 +53,12 @@ public:
 
     bool Has(char32_t character) const override { return FT_Get_Char_Index(m_face, character) != 0; }
 
-    void Shape(std::u32string_view text, bool leftward, std::vector<ShapedGlyph>& glyphs) override {
+    void Shape(std::u32string_view text, bool isRightToLeft, std::vector<ShapedGlyph>& glyphs) override {
         hb_buffer_reset(m_buffer);
         hb_buffer_add_utf32(m_buffer, reinterpret_cast<const uint32_t*>(text.data()),
-                            static_cast<int>(text.size()), 0, static_cast<int>(text.size()));
-        hb_buffer_guess_segment_properties(m_buffer);
-        hb_buffer_set_direction(m_buffer, leftward ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
+                            static_cast<int>(text.size()), /*item_offset=*/0, static_cast<int>(text.size()));
+        hb_buffer_guess_segment_properties(m_buffer);  // sets the script and the language
+        hb_buffer_set_direction(m_buffer, isRightToLeft ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
 
         // Turn off ligatures, so that a caret can be placed between any two letters.
         static const hb_feature_t features[] = {{HB_TAG('l', 'i', 'g', 'a'), 0, 0, HB_FEATURE_GLOBAL_END},
@@ -67,7 +69,8 @@ public:
         const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(m_buffer, &count);
         const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(m_buffer, &count);
         for (unsigned i = 0; i < count; ++i) {
-            // After shaping, `codepoint` is the number of a glyph in the font.
+            // After shaping, `codepoint` is the number of a glyph in the font, and `cluster` the index of its
+            // character.
             glyphs.push_back({.glyph = infos[i].codepoint,
                               .character = infos[i].cluster,
                               .advance = positions[i].x_advance * m_unit,
@@ -83,8 +86,8 @@ public:
         FT_Set_Char_Size(m_face, /*char_width=*/0, size, Resolution, Resolution);
 
         // This hinting mode only fits heights to the pixel grid. The widths stay as the layout expects them.
-        if (FT_Load_Glyph(m_face, glyph, FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP)) return {};
-        if (m_face->glyph->format != FT_GLYPH_FORMAT_OUTLINE) return {};
+        const bool isLoaded = FT_Load_Glyph(m_face, glyph, FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP) == 0;
+        if (!isLoaded || m_face->glyph->format != FT_GLYPH_FORMAT_OUTLINE) return {};
 
         FT_Outline& outline = m_face->glyph->outline;
         if (look.slanted) {
@@ -103,7 +106,8 @@ private:
 
     /// Draws the glyph that was loaded last.
     GlyphPicture Render() {
-        if (FT_Render_Glyph(m_face->glyph, FT_RENDER_MODE_NORMAL)) return {};
+        const bool isDrawn = FT_Render_Glyph(m_face->glyph, FT_RENDER_MODE_NORMAL) == 0;
+        if (!isDrawn) return {};
         return CopyBitmap(m_face->glyph->bitmap, m_face->glyph->bitmap_left, m_face->glyph->bitmap_top);
     }
 
@@ -131,6 +135,7 @@ private:
         return picture;
     }
 
+    /// `left` and `top`: offset from the pen position to the upper left corner, in pixels.
     static GlyphPicture CopyBitmap(const FT_Bitmap& bitmap, int left, int top) {
         GlyphPicture picture{left, top, static_cast<int>(bitmap.width), static_cast<int>(bitmap.rows), {}};
         picture.coverage.resize(size_t{bitmap.width} * bitmap.rows);
@@ -162,8 +167,8 @@ public:
     GlyphPicture Draw(uint32_t glyph, const GlyphLook& look) override {
         if (glyph == SpaceGlyph) return {};
 
-        // `gap`: free space at the left and right of the box. `line`: width of its lines. `outline`: how much
-        // larger the box is drawn on all sides.
+        // In pixels. `gap`: free space at the left and right of the box. `line`: width of its lines.
+        // `outline`: how much larger the box is drawn on all sides.
         const int gap = std::max(1, static_cast<int>(std::lround(look.pixels * 0.05f)));
         const int line = std::max(1, static_cast<int>(std::lround(look.pixels * 0.06f)));
         const int outline = static_cast<int>(std::lround(look.outline));
@@ -177,6 +182,7 @@ public:
         for (int y = 0; y < picture.height; ++y) {
             for (int x = 0; x < picture.width; ++x) {
                 const int distanceToEdge = std::min({x, y, picture.width - 1 - x, picture.height - 1 - y});
+                // With an outline, the lines are wider on both of their sides.
                 const bool isOnLine = distanceToEdge < line + 2 * outline;
                 if (isOnLine) picture.coverage[static_cast<size_t>(y) * picture.width + x] = 255;
             }
@@ -226,6 +232,7 @@ hb_font_t* OpenShapingFont(const std::string& path, FT_Long index) {
 }  // namespace
 
 std::unique_ptr<FontFace> OpenFontFace(const std::string& path, std::string_view name) {
+    // FreeType draws the glyphs, and HarfBuzz shapes texts. Each of them opens the face for itself.
     FT_Long index = 0;
     FT_Face face = OpenFaceByName(path, name, index);
     if (!face) return nullptr;

@@ -50,8 +50,8 @@ public:
 
     virtual bool Has(char32_t character) const = 0;
     /// Shapes a text and appends its glyphs. They are in order from left to right, even if the text is read
-    /// from right to left (`leftward`).
-    virtual void Shape(std::u32string_view text, bool leftward, std::vector<ShapedGlyph>& glyphs) = 0;
+    /// from right to left (`isRightToLeft`).
+    virtual void Shape(std::u32string_view text, bool isRightToLeft, std::vector<ShapedGlyph>& glyphs) = 0;
     /// Rasterises a glyph. The result is empty if there's nothing to draw, as for a space.
     virtual GlyphPicture Draw(uint32_t glyph, const GlyphLook& look) = 0;
 

@@ -10,7 +10,8 @@ namespace {
 
 struct FontFile {
     const char* path;
-    const char* face;
+    /// Selects one of several faces in the file; empty for the first.
+    const char* faceName;
     /// The Debian package with this file, for the log message that says what to install.
     const char* package;
 };
@@ -35,8 +36,9 @@ constexpr FontFile BoldFiles[] = {
     {"opentype/noto/NotoSansCJK-Bold.ttc", "Noto Sans CJK SC", "fonts-noto-cjk"},
 };
 
+/// Opens the font files that are installed. Logs an error for each missing file, and leaves it out.
 template <size_t Count>
-std::vector<std::unique_ptr<FontFace>> Open(const FontFile (&files)[Count]) {
+std::vector<std::unique_ptr<FontFace>> OpenFaces(const FontFile (&files)[Count]) {
     std::vector<std::unique_ptr<FontFace>> faces;
     for (const FontFile& file : files) {
         const std::string path = std::string(Folder) + file.path;
@@ -45,7 +47,7 @@ std::vector<std::unique_ptr<FontFace>> Open(const FontFile (&files)[Count]) {
                      path, file.package);
             continue;
         }
-        if (auto face = OpenFontFace(path, file.face)) faces.push_back(std::move(face));
+        if (auto face = OpenFontFace(path, file.faceName)) faces.push_back(std::move(face));
     }
     return faces;
 }
@@ -55,12 +57,13 @@ std::vector<std::unique_ptr<FontFace>> Open(const FontFile (&files)[Count]) {
 FontFamily::FontFamily(std::vector<std::unique_ptr<FontFace>> regular,
                        std::vector<std::unique_ptr<FontFace>> bold)
     : m_regular(std::move(regular)), m_bold(std::move(bold)) {
+    // The box face has all characters, so FaceFor() always finds a face.
     m_regular.push_back(MakeBoxFace());
 }
 
 const FontFamily& FontFamily::Default() {
     // This is never destroyed, because texts keep pointers to its faces.
-    static const FontFamily& family = *new FontFamily(Open(RegularFiles), Open(BoldFiles));
+    static const FontFamily& family = *new FontFamily(OpenFaces(RegularFiles), OpenFaces(BoldFiles));
     return family;
 }
 
@@ -78,7 +81,7 @@ FontFace& FontFamily::FaceFor(char32_t character, bool bold) const {
     for (const auto& face : m_regular) {
         if (face->Has(character)) return *face;
     }
-    return *m_regular.back();
+    return *m_regular.back();  // never reached, because this face has all characters
 }
 
 }  // namespace engine::ui

@@ -25,6 +25,7 @@ public:
     explicit FontFamily(std::vector<std::unique_ptr<FontFace>> regular,
                         std::vector<std::unique_ptr<FontFace>> bold);
 
+    /// Returns the first face that has this character. If `bold` is true, bold faces come first.
     FontFace& FaceFor(char32_t character, bool bold) const;
     float Ascent() const { return m_regular.front()->Ascent(); }
     float Descent() const { return m_regular.front()->Descent(); }

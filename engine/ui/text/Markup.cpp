@@ -83,13 +83,15 @@ constexpr size_t LongestTag = 24;
 }  // namespace
 
 bool ReadHexColour(std::string_view text, Colour& colour) {
-    if ((text.size() != 7 && text.size() != 9) || text[0] != '#') return false;
+    const bool hasOpacity = text.size() == 9;
+    const bool hasValidLength = text.size() == 7 || hasOpacity;
+    if (!hasValidLength || text[0] != '#') return false;
+
     uint32_t bits = 0;
     const char* end = text.data() + text.size();
     if (std::from_chars(text.data() + 1, end, bits, 16).ptr != end) return false;
 
-    const bool hasOpacity = text.size() == 9;
-    if (!hasOpacity) bits = bits << 8 | 0xFF;
+    if (!hasOpacity) bits = bits << 8 | 0xFF;  // completely opaque
     const auto channel = [&](int shift) { return static_cast<float>(bits >> shift & 0xFF) / 255; };
     colour = {channel(24), channel(16), channel(8), channel(0)};
     return true;
@@ -109,16 +111,19 @@ MarkedText ReadMarkup(std::string_view text) {
     while (bracket != std::string_view::npos) {
         const std::string_view afterBracket = text.substr(bracket + 1, LongestTag);
         const size_t tagLength = afterBracket.find('>');
-        if (tagLength == std::string_view::npos || !reader.ApplyTag(afterBracket.substr(0, tagLength))) {
-            // This isn't a tag, so the bracket is shown as text.
+        const bool isTag =
+            tagLength != std::string_view::npos && reader.ApplyTag(afterBracket.substr(0, tagLength));
+        if (!isTag) {
+            // The bracket is shown as text.
             bracket = text.find('<', bracket + 1);
             continue;
         }
 
         addTextUntil(bracket);
-        textBegin = bracket + 1 + tagLength + 1;
+        const size_t closingBracket = bracket + 1 + tagLength;
+        textBegin = closingBracket + 1;
 
-        // If there's no text between two tags, they share a span.
+        // The text after the tag is a new span. If there's no text between two tags, they share a span.
         reader.style.begin = result.text.size();
         const bool isLastSpanEmpty = result.spans.back().begin == result.text.size();
         if (isLastSpanEmpty)

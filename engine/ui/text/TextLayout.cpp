@@ -50,13 +50,16 @@ constexpr int MostMarks = 16;
 }  // namespace
 
 bool IsInvisible(char32_t c) {
-    if (c < 0x20 || (c >= 0x7F && c < 0xA0)) return true;
+    const bool isControlCharacter = c < 0x20 || (c >= 0x7F && c < 0xA0);
+    if (isControlCharacter) return true;
+    // No other invisible character comes before 0xAD, so most letters are checked quickly.
     return c >= 0xAD && (u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT) ||
                          u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_EMOJI_MODIFIER));
 }
 
 uint64_t TextLayout::ShapeCount() { return g_shapeCount; }
 
+/// Lays out a text: calculates the positions of all its lines, characters and glyphs.
 void TextLayout::Populate(std::string_view text, const TextSettings& settings) {
     ShapeAndBreak(text, settings);
     PositionCharacters(settings);
@@ -65,8 +68,8 @@ void TextLayout::Populate(std::string_view text, const TextSettings& settings) {
 
 Vector2 TextLayout::Measure(std::string_view text, const TextSettings& settings) {
     ShapeAndBreak(text, settings);
-    Vector2 size{0, LineHeight(settings) * static_cast<float>(m_starts.size())};
-    for (size_t line = 0; line < m_starts.size(); ++line) size.x = std::max(size.x, WidthOf(line));
+    Vector2 size{0, LineHeight(settings) * static_cast<float>(m_lineStarts.size())};
+    for (size_t line = 0; line < m_lineStarts.size(); ++line) size.x = std::max(size.x, WidthOf(line));
     return size;
 }
 
@@ -83,12 +86,14 @@ void TextLayout::ShapeAndBreak(std::string_view text, const TextSettings& settin
         m_isShaped = true;
         Shape(settings);
     }
+    // The shaped text is valid for every font size, but its line breaks aren't.
     m_fontSize = settings.size;
     BreakLines(settings);
 }
 
 // --- Shaping
 
+/// Finds the glyphs of the text in `m_source`, their widths, and where lines may break.
 void TextLayout::Shape(const TextSettings& settings) {
     ++g_shapeCount;
     if (settings.markup) {
@@ -98,7 +103,7 @@ void TextLayout::Shape(const TextSettings& settings) {
         m_marked.spans.assign(1, TextSpan());
     }
     m_advances.assign(m_marked.text.size(), 0);
-    m_shaped.clear();
+    m_shapedGlyphs.clear();
     FindDirections();
 
     const std::vector<TextSpan>& spans = m_marked.spans;
@@ -106,7 +111,7 @@ void TextLayout::Shape(const TextSettings& settings) {
         const bool isLast = span + 1 == spans.size();
         const size_t end = isLast ? m_marked.text.size() : spans[span + 1].begin;
         const bool bold = settings.bold || spans[span].bold;
-        // Glyphs have only 16 bits for the index of their span.
+        // Glyphs have only 16 bits for the index of their span. All later spans look like the last of these.
         const auto spanIndex = static_cast<uint16_t>(std::min<size_t>(span, UINT16_MAX));
         ShapeSpan(spans[span].begin, end, bold, spanIndex);
     }
@@ -117,7 +122,7 @@ void TextLayout::Shape(const TextSettings& settings) {
 void TextLayout::ShapeSpan(size_t begin, size_t end, bool bold, uint16_t span) {
     for (size_t i = begin; i < end;) {
         const char32_t character = m_marked.text[i];
-        if (character == U'\t') m_advances[i] = TabWidth;
+        if (character == U'\t') m_advances[i] = TabWidth;  // a tab is invisible, but has a width
         if (IsInvisible(character)) {
             ++i;
             continue;
@@ -133,23 +138,25 @@ void TextLayout::ShapeSpan(size_t begin, size_t end, bool bold, uint16_t span) {
 /// Returns the end of the characters that can be shaped together with the one at `begin`, with the same face
 /// and in the same direction.
 size_t TextLayout::FindRunEnd(size_t begin, size_t end, const FontFace& face, bool bold) const {
-    int marks = 0;
+    int marksInARow = 0;
     for (size_t i = begin + 1; i < end; ++i) {
         const char32_t character = m_marked.text[i];
         if (IsInvisible(character)) return i;
 
+        // Combining marks, such as accents, are placed on the letter before them.
         const bool isMark = u_getCombiningClass(static_cast<UChar32>(character)) != 0;
-        marks = isMark ? marks + 1 : 0;
+        marksInARow = isMark ? marksInARow + 1 : 0;
         // Marks beyond `MostMarks` begin a new run, because it would take too long to stack them all.
-        if (marks > MostMarks || IsRightToLeft(i) != IsRightToLeft(begin)) return i;
+        if (marksInARow > MostMarks || IsRightToLeft(i) != IsRightToLeft(begin)) return i;
 
-        // A combining mark stays with its letter, even if another face comes first for the mark alone.
+        // A mark stays with its letter, even if another face comes first for the mark alone.
         const bool staysWithLetter = isMark && face.Has(character);
         if (!staysWithLetter && &m_family->FaceFor(character, bold) != &face) return i;
     }
     return end;
 }
 
+/// Shapes characters that have the same face and direction.
 void TextLayout::ShapeRun(size_t begin, size_t end, FontFace& face, uint16_t span) {
     m_run.clear();
     face.Shape(std::u32string_view(m_marked.text).substr(begin, end - begin), IsRightToLeft(begin), m_run);
@@ -163,21 +170,24 @@ void TextLayout::ShapeRun(size_t begin, size_t end, FontFace& face, uint16_t spa
         previousCharacter = glyph.character;
 
         const size_t character = begin + glyph.character;
-        m_shaped.push_back({&face, glyph.glyph, static_cast<int>(character), pen + glyph.x, glyph.y, span});
+        m_shapedGlyphs.push_back(
+            {&face, glyph.glyph, static_cast<int>(character), pen + glyph.x, glyph.y, span});
         pen += glyph.advance;
         m_advances[character] += glyph.advance;
     }
 }
 
+/// Sets `m_canBreakBefore`: for each character, whether a line may begin there.
 void TextLayout::FindBreaks() {
     const std::u32string& characters = m_marked.text;
-    m_breaks.assign(characters.size() + 1, 0);
+    m_canBreakBefore.assign(characters.size() + 1, 0);
     icu::BreakIterator* breaker = LineBreaker();
     if (!breaker || characters.empty()) return;
 
     const icu::UnicodeString utf16 = ToUtf16(characters);
     breaker->setText(utf16);
-    // `position` and `lineBreak` count UTF-16 units, `character` counts code points.
+    // Find the character at each break. `position` and `lineBreak` count UTF-16 units, `character` counts
+    // code points.
     int32_t position = 0;
     size_t character = 0;
     for (int32_t lineBreak = breaker->first(); lineBreak != icu::BreakIterator::DONE;
@@ -186,12 +196,14 @@ void TextLayout::FindBreaks() {
             position += Utf16Length(characters[character]);
             ++character;
         }
-        m_breaks[character] = 1;
+        m_canBreakBefore[character] = 1;
     }
 }
 
+/// Sets `m_directionLevels`, which tell the direction of each character. They stay empty if the whole text is
+/// read from left to right.
 void TextLayout::FindDirections() {
-    m_levels.clear();
+    m_directionLevels.clear();
     if (std::ranges::none_of(m_marked.text, IsReadFromRightToLeft)) return;
 
     const icu::UnicodeString utf16 = ToUtf16(m_marked.text);
@@ -205,47 +217,50 @@ void TextLayout::FindDirections() {
     // Odd levels are read from right to left. There's a level for each UTF-16 unit: keep the first one of
     // each character.
     for (const char32_t character : m_marked.text) {
-        m_levels.push_back(*level);
+        m_directionLevels.push_back(*level);
         level += Utf16Length(character);
     }
 }
 
 // --- Lines
 
+/// Sets `m_lineStarts`, the index of the first character of each line.
 void TextLayout::BreakLines(const TextSettings& settings) {
     const std::u32string& characters = m_marked.text;
     const int count = static_cast<int>(characters.size());
-    // In multiples of the font size, like the characters' advances. Allow a little more than the given width:
-    // a text must fit into the width that was measured for it, despite rounding.
-    const float width =
-        settings.wrap ? std::max(settings.extents.x, 0.0f) / std::max(m_fontSize, 1e-3f) + 1e-3f : INFINITY;
-    m_starts.assign(1, 0);
+    // Despite rounding, a text must fit into the width that was measured for it.
+    constexpr float Tolerance = 1e-3f;
+    const float fontSize = std::max(m_fontSize, 1e-3f);  // never divide by 0
+    // In multiples of the font size, like the characters' advances.
+    const float width = settings.wrap ? std::max(settings.extents.x, 0.0f) / fontSize + Tolerance : INFINITY;
+    m_lineStarts.assign(1, 0);
     for (int start = 0; start < count;) {
-        const int end = LineEnd(start, width);
+        const int nextStart = FindNextLineStart(start, width);
         // After a line feed at the end of the text, there's one more line, which is empty.
-        const bool hasNextLine = end < count || characters[static_cast<size_t>(end) - 1] == U'\n';
-        if (hasNextLine) m_starts.push_back(end);
-        start = end;
+        const bool hasNextLine = nextStart < count || characters[static_cast<size_t>(nextStart) - 1] == U'\n';
+        if (hasNextLine) m_lineStarts.push_back(nextStart);
+        start = nextStart;
     }
 }
 
-/// Returns the index where the next line begins. Spaces may extend beyond the end of a line. A word that is
+/// Returns the index where the next line begins. `width` is in multiples of the font size. A word that is
 /// longer than a line is split.
-int TextLayout::LineEnd(int start, float width) const {
+int TextLayout::FindNextLineStart(int lineStart, float width) const {
     const int count = static_cast<int>(m_marked.text.size());
     float x = 0;
-    int lastBreak = start;
-    for (int i = start; i < count; ++i) {
+    int lastBreak = lineStart;
+    for (int i = lineStart; i < count; ++i) {
         const char32_t character = m_marked.text[static_cast<size_t>(i)];
         if (character == U'\n') return i + 1;
-        if (m_breaks[static_cast<size_t>(i)]) lastBreak = i;
+        if (m_canBreakBefore[static_cast<size_t>(i)]) lastBreak = i;
 
         const float advance = m_advances[static_cast<size_t>(i)];
         x += advance;
+        // Only spaces, and characters without a width, may lie beyond the end of the line.
         const bool mustFit = !IsSpace(character) && advance > 0;
         // Each line has at least one character, however narrow the rectangle is.
-        const bool isFirst = i == start;
-        if (x > width && mustFit && !isFirst) return lastBreak > start ? lastBreak : i;
+        const bool isFirst = i == lineStart;
+        if (x > width && mustFit && !isFirst) return lastBreak > lineStart ? lastBreak : i;
     }
     return count;
 }
@@ -253,8 +268,8 @@ int TextLayout::LineEnd(int start, float width) const {
 /// Returns the width of a line. Spaces at the end of a wrapped line don't count.
 float TextLayout::WidthOf(size_t line) const {
     const std::u32string& characters = m_marked.text;
-    const int begin = m_starts[line], count = static_cast<int>(characters.size());
-    int end = line + 1 < m_starts.size() ? m_starts[line + 1] : count;
+    const int begin = m_lineStarts[line], count = static_cast<int>(characters.size());
+    int end = line + 1 < m_lineStarts.size() ? m_lineStarts[line + 1] : count;
     const bool isWrapped = end < count && characters[static_cast<size_t>(end) - 1] != U'\n';
     while (isWrapped && end > begin && IsSpace(characters[static_cast<size_t>(end) - 1])) --end;
     float width = 0;
@@ -266,62 +281,66 @@ float TextLayout::LineHeight(const TextSettings& settings) const {
     return (m_family->Ascent() + m_family->Descent()) * m_fontSize * settings.lineSpacing;
 }
 
-/// Returns how many lines fit into the rectangle, but at least one. If the settings keep the others, returns
-/// the number of all lines.
+/// Returns how many lines fit into the rectangle, but at least one. With `keepOverflow`, returns the number
+/// of all lines.
 size_t TextLayout::CountLinesToKeep(const TextSettings& settings) const {
     const float height = LineHeight(settings);
-    if (settings.keepOverflow || !(height > 0)) return m_starts.size();
+    if (settings.keepOverflow || !(height > 0)) return m_lineStarts.size();
 
     // Despite rounding, a text must fit into the height that was measured for it.
     constexpr float Tolerance = 0.01f;
     const auto fitting = static_cast<size_t>(std::max(0.0f, (settings.extents.y + Tolerance) / height));
-    return std::clamp<size_t>(fitting, 1, m_starts.size());
+    return std::clamp<size_t>(fitting, 1, m_lineStarts.size());
 }
 
-/// Sets `m_order` for the line with the characters from `begin` to `end`.
+/// Sets `m_visualOrder`, the order of a line's characters from left to right. The line goes from `begin` to
+/// `end`.
 void TextLayout::FindVisualOrder(int begin, int end) {
-    m_order.clear();
-    if (m_levels.empty()) return;
+    m_visualOrder.clear();
+    if (m_directionLevels.empty()) return;
 
-    std::vector<UBiDiLevel> levels(m_levels.begin() + begin, m_levels.begin() + end);
-    // Treat spaces at the end of the line as text that is read from left to right. This places them at the
-    // right end, where they may extend beyond the rectangle.
+    std::vector<UBiDiLevel> levels(m_directionLevels.begin() + begin, m_directionLevels.begin() + end);
+    // Treat spaces at the end of the line as text that is read from left to right, which is level 0. This
+    // places them at the right end, where they may extend beyond the rectangle.
     for (int i = end; i > begin && IsSpace(m_marked.text[static_cast<size_t>(i) - 1]); --i)
         levels[static_cast<size_t>(i - begin) - 1] = 0;
-    m_order.resize(levels.size());
-    ubidi_reorderVisual(levels.data(), end - begin, m_order.data());
+    m_visualOrder.resize(levels.size());
+    ubidi_reorderVisual(levels.data(), end - begin, m_visualOrder.data());
 }
 
 /// Sets the positions of all lines and characters, and the size of the text.
 void TextLayout::PositionCharacters(const TextSettings& settings) {
     const int count = static_cast<int>(m_marked.text.size());
     const size_t lineCount = CountLinesToKeep(settings);
-    const float height = LineHeight(settings);
-    const float textHeight = height * static_cast<float>(lineCount);
+    const float lineHeight = LineHeight(settings);
+    const float textHeight = lineHeight * static_cast<float>(lineCount);
 
     // `left` and `top`: edges of the rectangle, relative to its pivot.
     const float left = -settings.pivot.x * settings.extents.x;
     const float top = (1 - settings.pivot.y) * settings.extents.y;
-    const Vector2 align = AlignmentPivot(settings.alignment);
-    const float firstLineTop = top - (1 - align.y) * (settings.extents.y - textHeight);
+    const Vector2 alignment = AlignmentPivot(settings.alignment);
+    const float spaceAbove = (1 - alignment.y) * (settings.extents.y - textHeight);
+    const float firstLineTop = top - spaceAbove;
 
     m_lines.clear();
     m_characters.clear();
     m_size = {0, textHeight};
     for (size_t line = 0; line < lineCount; ++line) {
-        const int begin = m_starts[line], end = line + 1 < m_starts.size() ? m_starts[line + 1] : count;
+        const int begin = m_lineStarts[line];
+        const int end = line + 1 < m_lineStarts.size() ? m_lineStarts[line + 1] : count;
         const float width = WidthOf(line);
-        const float lineTop = firstLineTop - height * static_cast<float>(line);
+        const float lineTop = firstLineTop - lineHeight * static_cast<float>(line);
         m_size.x = std::max(m_size.x, width);
-        m_lines.push_back({begin, height, lineTop});
+        m_lines.push_back({begin, lineHeight, lineTop});
 
         // Place the characters from left to right, which may not be their order in the text.
-        float x = left + align.x * (settings.extents.x - width);
+        float x = left + alignment.x * (settings.extents.x - width);
         m_characters.resize(static_cast<size_t>(end));
         FindVisualOrder(begin, end);
         for (int i = begin; i < end; ++i) {
-            // `m_order` is empty if the characters are in their order from left to right already.
-            const int index = m_order.empty() ? i : begin + m_order[static_cast<size_t>(i - begin)];
+            // `m_visualOrder` is empty if the characters are in their order from left to right already.
+            const int index =
+                m_visualOrder.empty() ? i : begin + m_visualOrder[static_cast<size_t>(i - begin)];
             const auto character = static_cast<size_t>(index);
             const float advance = m_advances[character] * m_fontSize;
             m_characters[character] = {x, lineTop, advance};
@@ -338,21 +357,23 @@ void TextLayout::PositionCharacters(const TextSettings& settings) {
 void TextLayout::PositionGlyphs(const TextSettings& settings) {
     // Half of the additional line spacing goes above the letters.
     const float ascent = m_family->Ascent(), descent = m_family->Descent();
-    const float baseline = (LineHeight(settings) - (ascent + descent) * m_fontSize) / 2 + ascent * m_fontSize;
+    const float topToBaseline =
+        (LineHeight(settings) - (ascent + descent) * m_fontSize) / 2 + ascent * m_fontSize;
 
     m_glyphs.clear();
-    for (const Shaped& glyph : m_shaped) {
+    for (const Shaped& glyph : m_shapedGlyphs) {
         // Characters on lines that don't fit into the rectangle have no position.
         const bool isLeftOut = glyph.character >= CharacterCount();
         if (isLeftOut) continue;
 
         const Character& character = m_characters[static_cast<size_t>(glyph.character)];
         const Vector2 position{character.x + glyph.x * m_fontSize,
-                               character.y - baseline + glyph.y * m_fontSize};
+                               character.y - topToBaseline + glyph.y * m_fontSize};
         m_glyphs.push_back({glyph.face, glyph.glyph, glyph.character, position, glyph.span});
     }
 }
 
+/// Returns the index of the line with this character.
 int TextLayout::LineOf(int character) const {
     const auto nextLine = std::upper_bound(m_lines.begin(), m_lines.end(), character,
                                            [](int value, const Line& line) { return value < line.start; });
@@ -362,11 +383,11 @@ int TextLayout::LineOf(int character) const {
 float TextLayout::CaretX(int character) const {
     // At the end of the text, the caret stands after the last character instead of before the next one.
     const int last = std::max(CharacterCount() - 1, 0);
-    const bool isAfter = character > last;
+    const bool isAfterLast = character > last;
     const auto neighbour = static_cast<size_t>(std::min(character, last));
 
-    // "After" is the right edge, unless the character is read from right to left.
-    const bool isAtRightEdge = isAfter != IsRightToLeft(neighbour);
+    // A character ends at its right edge. But if it's read from right to left, it begins there.
+    const bool isAtRightEdge = isAfterLast != IsRightToLeft(neighbour);
     return m_characters[neighbour].x + (isAtRightEdge ? m_characters[neighbour].width : 0);
 }
 

@@ -120,9 +120,11 @@ private:
     void ShapeRun(size_t begin, size_t end, FontFace& face, uint16_t span);
     void FindBreaks();
     void FindDirections();
-    bool IsRightToLeft(size_t character) const { return !m_levels.empty() && m_levels[character] % 2 != 0; }
+    bool IsRightToLeft(size_t character) const {
+        return !m_directionLevels.empty() && m_directionLevels[character] % 2 != 0;
+    }
     void BreakLines(const TextSettings& settings);
-    int LineEnd(int start, float width) const;
+    int FindNextLineStart(int lineStart, float width) const;
     float WidthOf(size_t line) const;
     float LineHeight(const TextSettings& settings) const;
     size_t CountLinesToKeep(const TextSettings& settings) const;
@@ -141,15 +143,15 @@ private:
     // The next four fields hold the shaped text, before it's broken into lines. Lengths are in multiples of
     // the font size.
     std::vector<float> m_advances;
-    std::vector<uint8_t> m_breaks;  // whether a line may begin at this character
-    std::vector<Shaped> m_shaped;
+    std::vector<uint8_t> m_canBreakBefore;  // whether a line may begin at this character
+    std::vector<Shaped> m_shapedGlyphs;
     /// The bidirectional embedding level of each character. Odd levels are read from right to left. Empty if
     /// the whole text is read from left to right.
-    std::vector<uint8_t> m_levels;
+    std::vector<uint8_t> m_directionLevels;
 
     float m_fontSize = 0;
     /// Index of the first character of each line, including lines that don't fit into the rectangle.
-    std::vector<int> m_starts;
+    std::vector<int> m_lineStarts;
     std::vector<Line> m_lines;
     std::vector<Character> m_characters;
     std::vector<Glyph> m_glyphs;
@@ -157,7 +159,7 @@ private:
     std::vector<ShapedGlyph> m_run;
     /// The characters of the current line in their order from left to right, as indices in that line. Empty
     /// if that's also their order in the text.
-    std::vector<int> m_order;
+    std::vector<int> m_visualOrder;
     Vector2 m_size;
 };
 

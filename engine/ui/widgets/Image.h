@@ -40,9 +40,8 @@ private:
     const Asset<engine::ui::Sprite>& ShownSprite() const { return m_stateSprite ? m_stateSprite : sprite; }
     void FillPlain(VertexBuilder& builder);
     void FillSprite(VertexBuilder& builder, const engine::ui::Sprite& picture);
-    void FillShape(VertexBuilder& builder, const engine::ui::Shape& form);
-    void FillIcon(VertexBuilder& builder, const engine::ui::Shape& form);
-    /// Returns the part of the image's rectangle that FillAmount() shows, with its edges on whole pixels.
+    void FillShape(VertexBuilder& builder, const engine::ui::Shape& themeShape);
+    void FillIcon(VertexBuilder& builder, const engine::ui::Shape& themeShape);
     engine::Rectangle FilledRectangle();
 
     Asset<engine::ui::Sprite> sprite, m_stateSprite;

@@ -37,7 +37,7 @@ int FindNextCharacter(const std::u32string& characters, int caret) {
 /// Returns the text in the clipboard as a single line.
 std::u32string ReadClipboardLine() {
     std::u32string line = ToCodePoints(Clipboard::Get());
-    // Replace line breaks by spaces, so that words in different lines don't run together.
+    // Replace line breaks and tabs by spaces, so that the words before and after them don't run together.
     std::ranges::replace_if(
         line, [](char32_t c) { return c == U'\n' || c == U'\t'; }, U' ');
     std::erase_if(line, [](char32_t c) { return c < 0x20; });
@@ -70,9 +70,10 @@ std::u32string InputField::Characters() const { return ToCodePoints(text); }
 void InputField::SetText(const std::string& value) {
     if (text == value) return;
     text = RepairUtf8(value);
+    // The caret and the selection must not extend beyond a shorter text.
     const int length = static_cast<int>(Characters().size());
     m_caret = std::min(m_caret, length);
-    m_anchor = std::min(m_anchor, length);
+    m_selectionAnchor = std::min(m_selectionAnchor, length);
     ShowText();
     onValueChanged.Raise(text);
 }
@@ -82,15 +83,15 @@ void InputField::SetText(const std::string& value) {
 void InputField::ActivateInputField() {
     if (m_active || !ActiveAndEnabled() || !IsInteractable()) return;
     m_active = true;
-    m_blinkStart = Application::Get().clock.UnscaledTime();
-    Select();
-    ShowText();
+    RestartBlinking();
+    Select();    // so that the field receives keys
+    ShowText();  // also shows the caret
 }
 
 void InputField::DeactivateInputField() {
     if (!m_active) return;
     m_active = false;
-    m_movesToEnd = false;
+    m_movesToEnd = false;  // forget a call of MoveToEnd() from this frame
     EventSystem* system = EventSystem::Current();
     if (system && system->Selected() == &Owner()) system->SetSelected(nullptr);
     UpdateCaret();
@@ -118,6 +119,7 @@ void InputField::OnLeave() {
 
 // --- Pointers
 
+/// Returns the caret position that is nearest to the pointer, as an index in the text.
 int InputField::IndexAt(const PointerData& data) const {
     if (!label) return 0;
     const std::optional<Vector2> point = ScreenToLocal(label->Rectangle(), data.position, data.PressCamera());
@@ -125,6 +127,8 @@ int InputField::IndexAt(const PointerData& data) const {
 
     const TextLayout& layout = label->ShownLayout();
     const auto distance = [&](int index) { return std::abs(layout.CaretX(index) - point->x); };
+    // Of positions that are equally near, take the last one: this puts the caret behind invisible characters,
+    // which belong to the visible one before them.
     int nearest = 0;
     for (int index = 1; index <= layout.CharacterCount(); ++index) {
         if (distance(index) <= distance(nearest)) nearest = index;
@@ -132,6 +136,7 @@ int InputField::IndexAt(const PointerData& data) const {
     return nearest;
 }
 
+/// Activates the field, and moves the caret to the pointer.
 void InputField::OnPointerDown(PointerData& data) {
     const bool acceptsPress = data.button == 0 && IsInteractable();
     // Move the caret first. Once the field is active, the text scrolls to the caret, and another character
@@ -158,8 +163,8 @@ void InputField::OnDrag(PointerData& data) {
 
 void InputField::MoveCaret(int index, bool extend) {
     m_caret = std::clamp(index, 0, static_cast<int>(Characters().size()));
-    if (!extend) m_anchor = m_caret;
-    m_blinkStart = Application::Get().clock.UnscaledTime();
+    if (!extend) m_selectionAnchor = m_caret;
+    RestartBlinking();
     UpdateCaret();
 }
 
@@ -168,11 +173,12 @@ void InputField::MoveToEnd(bool extend) {
     m_extendToEnd = extend;
 }
 
-void InputField::Replace(int begin, int end, const std::u32string& with) {
+/// Replaces the characters from `begin` to `end`, and moves the caret behind the new ones.
+void InputField::Replace(int begin, int end, const std::u32string& replacement) {
     std::u32string characters = Characters();
-    characters.replace(static_cast<size_t>(begin), static_cast<size_t>(end - begin), with);
-    m_caret = m_anchor = begin + static_cast<int>(with.size());
-    m_blinkStart = Application::Get().clock.UnscaledTime();
+    characters.replace(static_cast<size_t>(begin), static_cast<size_t>(end - begin), replacement);
+    m_caret = m_selectionAnchor = begin + static_cast<int>(replacement.size());
+    RestartBlinking();
 
     // If the text is still the same, SetText() would do nothing. But the caret may have moved.
     const std::string changed = ToUtf8(characters);
@@ -182,17 +188,19 @@ void InputField::Replace(int begin, int end, const std::u32string& with) {
         SetText(changed);
 }
 
-void InputField::ReplaceSelection(const std::u32string& with) {
-    Replace(std::min(m_caret, m_anchor), std::max(m_caret, m_anchor), with);
+void InputField::ReplaceSelection(const std::u32string& replacement) {
+    Replace(std::min(m_caret, m_selectionAnchor), std::max(m_caret, m_selectionAnchor), replacement);
 }
 
+/// Handles a key that was pressed with Ctrl: A, C, X and V select all, copy, cut and paste. Returns false for
+/// any other key.
 bool InputField::ProcessShortcut(const KeyEvent& key) {
-    const auto begin = static_cast<size_t>(std::min(m_caret, m_anchor));
-    const auto count = static_cast<size_t>(std::abs(m_caret - m_anchor));
+    const auto begin = static_cast<size_t>(std::min(m_caret, m_selectionAnchor));
+    const auto count = static_cast<size_t>(std::abs(m_caret - m_selectionAnchor));
     const bool hasSelection = count > 0;
     switch (key.code) {
         case KeyCode::A:
-            m_anchor = 0;
+            m_selectionAnchor = 0;
             MoveCaret(static_cast<int>(Characters().size()), /*extend=*/true);
             return true;
         case KeyCode::C:
@@ -218,7 +226,7 @@ bool InputField::ProcessKey(const KeyEvent& key) {
 
     const std::u32string characters = Characters();
     const int length = static_cast<int>(characters.size());
-    const bool hasSelection = m_caret != m_anchor;
+    const bool hasSelection = m_caret != m_selectionAnchor;
     const bool extend = key.modifiers & ShiftKey;
     // An arrow key without Shift ends the selection, and moves the caret only to the selection's edge.
     const bool endsSelection = hasSelection && !extend;
@@ -236,10 +244,10 @@ bool InputField::ProcessKey(const KeyEvent& key) {
                 Replace(m_caret, FindNextCharacter(characters, m_caret), {});
             return true;
         case KeyCode::LeftArrow:
-            MoveCaret(endsSelection ? std::min(m_caret, m_anchor) : m_caret - 1, extend);
+            MoveCaret(endsSelection ? std::min(m_caret, m_selectionAnchor) : m_caret - 1, extend);
             return true;
         case KeyCode::RightArrow:
-            MoveCaret(endsSelection ? std::max(m_caret, m_anchor) : m_caret + 1, extend);
+            MoveCaret(endsSelection ? std::max(m_caret, m_selectionAnchor) : m_caret + 1, extend);
             return true;
         case KeyCode::Home:
             MoveCaret(0, extend);
@@ -265,6 +273,7 @@ bool InputField::ProcessKey(const KeyEvent& key) {
     return true;
 }
 
+/// Called in every frame while the field is selected. Handles the keys that were pressed in this frame.
 void InputField::OnUpdateSelected(EventData& data) {
     for (const KeyEvent& key : InputSource::Current().Keys()) {
         // The previous key may have deactivated the field.
@@ -276,30 +285,34 @@ void InputField::OnUpdateSelected(EventData& data) {
 
 // --- Showing
 
+/// Shows the text in the label, or the placeholder if the text is empty.
 void InputField::ShowText() {
     if (placeholder) placeholder->SetActive(text.empty());
     if (label) {
+        // Show what the user has typed as it is, in a single line.
         label->SetMarkup(false);
         label->SetWrap(false);
         label->SetText(text);
-        // If the field isn't active, scroll back to the start: the new text may be too short for the old
-        // scroll position.
+        // An active field scrolls with its caret. Otherwise, go back to the start: the new text may be too
+        // short for the old scroll position.
         if (!m_active) ScrollTo(0);
     }
     UpdateCaret();
 }
 
-void InputField::ScrollTo(float shift) {
+/// Moves the label to `offset` units from its place.
+void InputField::ScrollTo(float offset) {
     RectangleTransform& rectangle = label->Rectangle();
-    rectangle.SetAnchoredPosition(rectangle.AnchoredPosition() + Vector2{shift - m_shift, 0});
-    m_shift = shift;
+    rectangle.SetAnchoredPosition(rectangle.AnchoredPosition() + Vector2{offset - m_scrollOffset, 0});
+    m_scrollOffset = offset;
 }
 
+/// Creates the object that draws the caret and the selection, unless it exists already.
 void InputField::MakeCaret() {
-    SceneObject* holder = label->Owner().Parent();
-    if (m_caretGraphic || !holder) return;
+    SceneObject* parent = label->Owner().Parent();
+    if (m_caretGraphic || !parent) return;
 
-    SceneObject* object = SceneObject::Create("Caret", holder, /*rectangle=*/true);
+    SceneObject* object = SceneObject::Create("Caret", parent, /*rectangle=*/true);
     object->SetLayer(Owner().Layer());
     // The first child is drawn behind all others, so the selection is behind the text.
     object->SetSiblingIndex(0);
@@ -312,10 +325,13 @@ void InputField::MakeCaret() {
 /// free space at its end.
 void InputField::ScrollToCaret(const TextLayout& layout) {
     const engine::Rectangle rect = label->Rectangle().Rect();
-    const float caret = layout.CaretX(m_caret), textEnd = layout.Characters().back().x;
-    const float shift = std::clamp(m_shift, rect.x - caret, rect.Right() - CaretWidth - caret);
-    const float shiftAtEnd = std::min(0.0f, rect.Right() - CaretWidth - textEnd);
-    ScrollTo(std::clamp(shift, shiftAtEnd, 0.0f));
+    const float caretX = layout.CaretX(m_caret), textEnd = layout.Characters().back().x;
+    // The caret is visible between the offsets that put it at the left and at the right edge of the field.
+    const float atLeftEdge = rect.x - caretX, atRightEdge = rect.Right() - CaretWidth - caretX;
+    const float offset = std::clamp(m_scrollOffset, atLeftEdge, atRightEdge);
+    // With this offset, the text ends at the right edge. It's 0 if the whole text fits.
+    const float offsetAtEnd = std::min(0.0f, rect.Right() - CaretWidth - textEnd);
+    ScrollTo(std::clamp(offset, offsetAtEnd, 0.0f));
 }
 
 /// Shows the caret or the selection where it is now. Hides it if the field isn't active.
@@ -333,6 +349,7 @@ void InputField::UpdateCaret() {
     PlaceCaret(layout);
 }
 
+/// Shows the caret or the selection at its place in the text.
 void InputField::PlaceCaret(const TextLayout& layout) {
     // Give the caret the same rectangle as the label, so that positions in the text apply to it, too.
     const RectangleTransform& textPlace = label->Rectangle();
@@ -342,11 +359,11 @@ void InputField::PlaceCaret(const TextLayout& layout) {
     caretPlace.SetSizeDelta(textPlace.SizeDelta());
     caretPlace.SetAnchoredPosition(textPlace.AnchoredPosition());
 
-    const float caret = layout.CaretX(m_caret), anchor = layout.CaretX(m_anchor);
+    const float caretX = layout.CaretX(m_caret), anchorX = layout.CaretX(m_selectionAnchor);
     const TextLayout::Line& line = layout.Lines().front();
-    const bool hasSelection = m_caret != m_anchor;
-    const float width = hasSelection ? std::abs(caret - anchor) : CaretWidth;
-    m_caretGraphic->box = {std::min(caret, anchor), line.top - line.height, width, line.height};
+    const bool hasSelection = m_caret != m_selectionAnchor;
+    const float width = hasSelection ? std::abs(caretX - anchorX) : CaretWidth;
+    m_caretGraphic->box = {std::min(caretX, anchorX), line.top - line.height, width, line.height};
     m_caretGraphic->SetColour(hasSelection ? selectionColour : caretColour);
     m_caretGraphic->InvalidateMesh();
 
@@ -365,9 +382,14 @@ void InputField::UpdateInFrame() {
     BlinkCaret();
 }
 
+/// Makes the caret blink anew, so that it's visible first.
+void InputField::RestartBlinking() { m_blinkStart = Application::Get().clock.UnscaledTime(); }
+
+/// Shows the caret in the first half of each blink, and hides it in the second. While text is selected, it
+/// stays visible.
 void InputField::BlinkCaret() {
     const double blinkTime = Application::Get().clock.UnscaledTime() - m_blinkStart;
-    const bool hasSelection = m_caret != m_anchor;
+    const bool hasSelection = m_caret != m_selectionAnchor;
     const bool isSteady = caretBlinkRate <= 0 || hasSelection;
     const bool isShown = isSteady || std::fmod(blinkTime * caretBlinkRate, 1.0) < 0.5;
     if (isShown != m_caretShown) m_caretGraphic->SetTint(isShown ? Colour::White() : Colour::Clear());

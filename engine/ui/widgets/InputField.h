@@ -30,6 +30,7 @@ public:
     Event<std::string> onSubmit;
 
     const std::string& Text() const { return text; }
+    /// Replaces the text, and raises onValueChanged if that changes anything.
     void SetText(const std::string& value);
 
     /// How often the caret blinks per second. With 0, it's always visible.
@@ -44,7 +45,7 @@ public:
     /// CaretIndex() returns the position of the caret, SelectionAnchor() the other end of the selection, both
     /// in code points. They're equal if nothing is selected.
     int CaretIndex() const { return m_caret; }
-    int SelectionAnchor() const { return m_anchor; }
+    int SelectionAnchor() const { return m_selectionAnchor; }
     /// Moves the caret to `index`. With `extend`, SelectionAnchor() stays where it is, so the text between
     /// the two is selected. Otherwise, nothing is selected afterwards.
     void MoveCaret(int index, bool extend = false);
@@ -73,17 +74,18 @@ private:
     class Caret;
 
     std::u32string Characters() const;
-    void Replace(int begin, int end, const std::u32string& with);
-    void ReplaceSelection(const std::u32string& with);
+    void Replace(int begin, int end, const std::u32string& replacement);
+    void ReplaceSelection(const std::u32string& replacement);
     bool ProcessShortcut(const KeyEvent& key);
     int IndexAt(const PointerData& data) const;
     void ShowText();
-    void ScrollTo(float shift);
+    void ScrollTo(float offset);
     void ScrollToCaret(const TextLayout& layout);
     void UpdateCaret();
     void PlaceCaret(const TextLayout& layout);
     void MakeCaret();
     void UpdateInFrame();
+    void RestartBlinking();
     void BlinkCaret();
 
     std::string text;
@@ -94,8 +96,9 @@ private:
     ThemeColour caretColour, selectionColour;
 
     Ref<Caret> m_caretGraphic;
-    int m_caret = 0, m_anchor = 0;
-    float m_shift = 0;  // how far the label has scrolled
+    int m_caret = 0, m_selectionAnchor = 0;
+    /// How far the label has moved from its place, in units. Negative if the start of the text is hidden.
+    float m_scrollOffset = 0;
     bool m_active = false;
     /// `m_movesToEnd`: whether MoveToEnd() was called in this frame. `m_extendToEnd`: its argument `extend`.
     bool m_movesToEnd = false, m_extendToEnd = false;

@@ -44,7 +44,8 @@ public:
     /// is valid at every scale.
     float PixelsPerUnit() const { return 1; }
     /// Returns the position nearest to `point` that lies on a whole pixel of the screen. Both are in the
-    /// space of the label's rectangle. On World canvases, returns `point` itself.
+    /// space of the label's rectangle. World canvases aren't aligned with the screen, so `point` itself is
+    /// returned there.
     Vector2 SnapToPixel(Vector2 point) const;
 
     void InvalidateMesh() override;
@@ -88,13 +89,13 @@ private:
     const FontFamily* m_family = nullptr;
     TextLayout m_layout;
     /// Size of the rectangle that `m_layout` was made for.
-    Vector2 m_size;
-    bool m_stale = true;
-    /// Results of MeasureSize(), cached for each axis. `size`: the wanted width or height. `width`: width of
-    /// the rectangle for which `size` was calculated, or 0 for the horizontal axis; NAN if nothing is cached.
-    struct Measured {
-        float width = NAN, size = 0;
-    } m_measured[2];
+    Vector2 m_layoutSize;
+    bool m_isLayoutStale = true;
+    /// Results of MeasureSize(), cached for each axis. `size`: the wanted width or height. `forWidth`: width
+    /// of the label for which `size` was calculated, or 0 for the horizontal axis; NAN if nothing is cached.
+    struct CachedHint {
+        float forWidth = NAN, size = 0;
+    } m_cachedHints[2];
 };
 
 class Label : public TextGraphic {

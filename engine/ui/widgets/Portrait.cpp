@@ -9,16 +9,17 @@ namespace engine::ui {
 
 namespace {
 
-/// Returns the average colour of the part of a texture that becomes one pixel, from `samples` by `samples`
-/// points with a distance of `step` texels. `corner` is where the pixel in column 0 and row 0 begins.
-/// Transparent points don't influence the colour, only the opacity.
+/// Returns the colour of one pixel of a scaled picture: the average of `samples` by `samples` points of the
+/// texture. `step` is the distance between these points in texels, `corner` where the pixel in column 0 and
+/// row 0 begins. Transparent points don't influence the colour, only the opacity.
 Colour AverageColour(const Texture& texture, Vector2 corner, float step, int samples, int column, int row) {
     Colour sum = Colour::Clear();
     for (int i = 0; i < samples * samples; ++i) {
-        const float x = static_cast<float>(column * samples + i % samples) + 0.5f;
-        const float y = static_cast<float>(row * samples + i / samples) + 0.5f;
-        const Colour sample =
-            texture.GetPixel(static_cast<int>(corner.x + x * step), static_cast<int>(corner.y + y * step));
+        // Count the points from `corner`, and use the middle of each.
+        const float pointX = static_cast<float>(column * samples + i % samples) + 0.5f;
+        const float pointY = static_cast<float>(row * samples + i / samples) + 0.5f;
+        const Colour sample = texture.GetPixel(static_cast<int>(corner.x + pointX * step),
+                                               static_cast<int>(corner.y + pointY * step));
         sum = {sum.r + sample.r * sample.a, sum.g + sample.g * sample.a, sum.b + sample.b * sample.a,
                sum.a + sample.a};
     }
@@ -62,27 +63,28 @@ void Portrait::SetSprite(Asset<engine::ui::Sprite> value) {
     InvalidateMesh();
 }
 
+/// Returns the highest resolution at which to rasterise the picture on a World canvas, in pixels per unit.
 float Portrait::MaxPixelDensity() const {
     const Vector2 size = Rectangle().Size();
     return LargestPicture / std::max(std::min(size.x, size.y), 1.0f);
 }
 
 void Portrait::BuildMesh(VertexBuilder& builder) {
-    SetSnapping(true);
+    SetSnapping(true);  // keeps the picture sharp, by aligning it with the screen's pixels
     const Vector2 size = Rectangle().Size();
-    const float units = std::min(size.x, size.y);
-    const int side = static_cast<int>(std::lround(units * PixelDensity()));
+    const float diameter = std::min(size.x, size.y);
+    const int side = static_cast<int>(std::lround(diameter * PixelDensity()));
     if (!sprite || !sprite->texture || side <= 0) return;
 
-    // The sprite's address can be the key: while any portrait shows this sprite, no other sprite can have the
-    // same address.
+    // The key combines the sprite's address with the size. The address is enough to identify the sprite:
+    // while any portrait shows it, no other sprite can have the same address.
     const uint64_t key = reinterpret_cast<uintptr_t>(sprite.Get()) << 12 ^ static_cast<uint64_t>(side);
     m_cell = Atlas::Shared().ColourPicture(
         key, side, side, [&](std::span<engine::Colour> pixels) { DrawRound(*sprite, side, pixels); });
 
     const Vector2 centre = Rectangle().Rect().Centre();
-    builder.AddQuad({centre.x - units / 2, centre.y - units / 2, units, units}, PackColour(Colour()),
-                    m_cell->Rectangle());
+    builder.AddQuad({centre.x - diameter / 2, centre.y - diameter / 2, diameter, diameter},
+                    PackColour(Colour()), m_cell->Rectangle());
 }
 
 }  // namespace engine::ui

@@ -55,17 +55,16 @@ public:
                          (content, viewport, mark))
 
 private:
-    /// Returns the rectangle of the content in the viewport's space.
     engine::Rectangle ContentRectangle() const;
     void MoveContentTo(Vector2 position);
     void UpdateScrollBar();
-    void MeasureVelocity(float seconds);
-    void Glide(float seconds);
+    void MeasureVelocity(float frameSeconds);
+    void Glide(float frameSeconds);
 
     Ref<RectangleTransform> content, viewport, mark;
-    /// `m_grip`: the pressed point, in the viewport's space. `m_startPosition`: the content's position when
-    /// the drag began. `m_lastPosition`: its position in the last frame of the drag.
-    Vector2 m_grip, m_startPosition, m_lastPosition;
+    /// `m_pressedPoint`: the pressed point, in the viewport's space. `m_contentAtDragStart`: the content's
+    /// anchored position when the drag began. `m_contentInLastFrame`: the same in the last frame of the drag.
+    Vector2 m_pressedPoint, m_contentAtDragStart, m_contentInLastFrame;
     /// In units per second.
     Vector2 m_velocity;
     bool m_dragging = false;

@@ -64,7 +64,7 @@ void Selectable::OnStateChanged(SelectionState state, bool instant) {
         graphic->SetTint(to);
         return;
     }
-    const auto showStep = [graphic, from, to](float done) { graphic->SetTint(Lerp(from, to, done)); };
+    const auto showStep = [graphic, from, to](float progress) { graphic->SetTint(Lerp(from, to, progress)); };
     m_fade = Tweens::Get().Start(Sequence(graphic).Append(Tween::Animate(colours.fade, showStep)));
 }
 
@@ -109,13 +109,15 @@ void Selectable::OnDeselect(EventData&) {
 
 void Selectable::OnJoin() {
     m_hoveringPointers = m_pressingPointers = 0;
-    RefreshState(true);
+    RefreshState(/*instant=*/true);
 }
 
 void Selectable::OnLeave() {
     m_fade.Stop();
     EventSystem* system = EventSystem::Current();
     if (system && system->Selected() == &Owner()) system->SetSelected(nullptr);
+    // A disabled control receives no events, so reset what OnPointerExit(), OnPointerUp() and OnDeselect()
+    // would reset.
     m_hoveringPointers = m_pressingPointers = 0;
     m_selected = false;
 }

@@ -51,8 +51,9 @@ public:
 
     SelectionState State() const { return m_state; }
     void Select();
-    /// Updates State() and shows it. Call this when something that the state depends on has changed, such as
-    /// the result of IsInteractable(). With `instant`, the colour doesn't fade.
+    /// Updates State(), and shows it if it has changed. Call this when something that the state depends on
+    /// has changed, such as the result of IsInteractable(). With `instant`, shows the state in any case, and
+    /// the colour doesn't fade.
     void RefreshState(bool instant = false);
 
     void OnPointerEnter(PointerData& data) override;
@@ -67,8 +68,8 @@ public:
 protected:
     void OnJoin() override;
     void OnLeave() override;
-    /// Shows `state` by changing the colour and the sprite of Target(). Called when the state changes, and
-    /// when the control is enabled.
+    /// Shows `state` by changing the colour and the sprite of Target(). With `instant`, the colour doesn't
+    /// fade. Called when the state changes, and when the control is enabled.
     virtual void OnStateChanged(SelectionState state, bool instant);
     virtual SelectionState ComputeState() const;
 

@@ -12,17 +12,20 @@ float Slider::NormalisedValue() const {
     return maxValue == minValue ? 0 : Clamp01((value - minValue) / (maxValue - minValue));
 }
 
-void Slider::Set(float wanted, bool notify) {
-    if (std::isnan(wanted)) return;
-    wanted = std::clamp(wanted, std::min(minValue, maxValue), std::max(minValue, maxValue));
-    if (wholeNumbers) wanted = std::round(wanted);
-    if (wanted == value) return;
-    value = wanted;
+void Slider::Set(float newValue, bool notify) {
+    // std::clamp() would let NaN pass, and needs its limits in ascending order.
+    if (std::isnan(newValue)) return;
+    newValue = std::clamp(newValue, std::min(minValue, maxValue), std::max(minValue, maxValue));
+    if (wholeNumbers) newValue = std::round(newValue);
+    if (newValue == value) return;
+    value = newValue;
     ShowValue();
     if (notify) onValueChanged.Raise(value);
 }
 
+/// Moves the handle and the end of the fill to the current value.
 void Slider::ShowValue() {
+    // Anchors are positions on the track, too: from 0 at its start to 1 at its end.
     const float position = NormalisedValue();
     const auto moveToValue = [&](Vector2 anchor) {
         return axis == Axis::Horizontal ? Vector2{position, anchor.y} : Vector2{anchor.x, position};
@@ -31,10 +34,12 @@ void Slider::ShowValue() {
     if (handle) handle->SetAnchors(moveToValue(handle->AnchorMin()), moveToValue(handle->AnchorMax()));
 }
 
-void Slider::FollowPointer(const PointerData& data, bool isPress) {
+/// Sets the value to which the pointer points on the track. `isPress`: whether the pointer was just pressed,
+/// so that a drag may begin.
+void Slider::SetValueFromPointer(const PointerData& data, bool isPress) {
     // The track is the parent of the handle and of the fill.
-    const RectangleTransform* part = handle ? handle.Get() : fill.Get();
-    const SceneObject* parent = part ? part->Owner().Parent() : nullptr;
+    const RectangleTransform* partOnTrack = handle ? handle.Get() : fill.Get();
+    const SceneObject* parent = partOnTrack ? partOnTrack->Owner().Parent() : nullptr;
     const RectangleTransform* track = parent ? RectangleTransform::Of(*parent) : nullptr;
     if (!track) return;
 
@@ -42,28 +47,28 @@ void Slider::FollowPointer(const PointerData& data, bool isPress) {
     if (!point) return;
     const engine::Rectangle rect = track->Rect();
     const bool isHorizontal = axis == Axis::Horizontal;
-    const float start = isHorizontal ? rect.x : rect.y;
-    const float length = isHorizontal ? rect.width : rect.height;
-    const float pointer = isHorizontal ? point->x : point->y;
-    if (length <= 0) return;
+    const float trackStart = isHorizontal ? rect.x : rect.y;
+    const float trackLength = isHorizontal ? rect.width : rect.height;
+    const float pointerPosition = isHorizontal ? point->x : point->y;
+    if (trackLength <= 0) return;
 
     if (isPress) {
         // If the handle is pressed, it keeps its distance from the pointer. If the track is pressed, the
         // handle jumps to the pointer.
         const bool isOnHandle = handle && ScreenPointInside(*handle, data.position, data.PressCamera());
-        m_grip = isOnHandle ? start + NormalisedValue() * length - pointer : 0;
+        m_handleOffset = isOnHandle ? trackStart + NormalisedValue() * trackLength - pointerPosition : 0;
     }
-    const float position = Clamp01((pointer + m_grip - start) / length);
-    SetValue(minValue + position * (maxValue - minValue));
+    const float newPosition = Clamp01((pointerPosition + m_handleOffset - trackStart) / trackLength);
+    SetValue(minValue + newPosition * (maxValue - minValue));
 }
 
 void Slider::OnPointerDown(PointerData& data) {
     Selectable::OnPointerDown(data);
-    if (data.button == 0 && IsInteractable()) FollowPointer(data, /*isPress=*/true);
+    if (data.button == 0 && IsInteractable()) SetValueFromPointer(data, /*isPress=*/true);
 }
 
 void Slider::OnDrag(PointerData& data) {
-    if (data.button == 0 && IsInteractable()) FollowPointer(data, /*isPress=*/false);
+    if (data.button == 0 && IsInteractable()) SetValueFromPointer(data, /*isPress=*/false);
 }
 
 void Slider::OnJoin() {

@@ -13,8 +13,8 @@ public:
 
     float Value() const { return value; }
     /// Sets the value, limited to the range from MinValue() to MaxValue().
-    void SetValue(float wanted) { Set(wanted, /*notify=*/true); }
-    void SetValueWithoutNotify(float wanted) { Set(wanted, /*notify=*/false); }
+    void SetValue(float newValue) { Set(newValue, /*notify=*/true); }
+    void SetValueWithoutNotify(float newValue) { Set(newValue, /*notify=*/false); }
     float MinValue() const { return minValue; }
     float MaxValue() const { return maxValue; }
     /// Returns the position of the value in its range: 0 for MinValue(), 1 for MaxValue().
@@ -31,11 +31,9 @@ protected:
     void OnJoin() override;
 
 private:
-    void Set(float wanted, bool notify);
+    void Set(float newValue, bool notify);
     void ShowValue();
-    /// Sets the value that belongs to the pointer's position. `isPress`: whether the pointer was just
-    /// pressed, so that a drag may begin.
-    void FollowPointer(const PointerData& data, bool isPress);
+    void SetValueFromPointer(const PointerData& data, bool isPress);
 
     float value = 0, minValue = 0, maxValue = 1;
     bool wholeNumbers = false;
@@ -43,7 +41,7 @@ private:
     /// `handle` stands at the current value, and `fill` ends there. Both are children of the track.
     Ref<RectangleTransform> fill, handle;
     /// Distance from the pointer to the middle of the handle, which stays the same during a drag.
-    float m_grip = 0;
+    float m_handleOffset = 0;
 };
 
 }  // namespace engine::ui

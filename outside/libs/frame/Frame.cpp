@@ -21,8 +21,8 @@ struct State {
     std::mutex mutex;
     /// What the next frame_update() runs.
     std::vector<std::function<void()>> queue;
-    /// Whether frame_update() is running.
-    bool delivering = false;
+    /// Whether frame_update() is running the callbacks.
+    bool isDelivering = false;
     /// The strings that were passed to frame_init(), by name.
     std::map<std::string, std::string> options;
     std::atomic<frame_log_cb> log{nullptr};
@@ -47,6 +47,7 @@ void StoreOptions(const nlohmann::json& options) {
     std::lock_guard lock(state.mutex);
     state.options.clear();
     for (const auto& [name, value] : options.items()) {
+        // An option can be null: Option() then returns an empty string.
         if (value.is_string()) state.options[name] = value.get<std::string>();
     }
 }
@@ -67,6 +68,7 @@ void* NewBuffer(const std::optional<std::string>& bytes) {
     const size_t size = bytes->size() + 1;
     void* buffer = std::malloc(size);
     std::memcpy(buffer, bytes->c_str(), size);
+    // Count the buffers in use, so that tests find those that nobody releases.
     ++TheState().liveBuffers;
     return buffer;
 }
@@ -83,6 +85,7 @@ std::string Option(const std::string& name) {
 }
 
 void Log(int level, const std::string& line) {
+    // Like all callbacks of the client, the one for log lines runs inside frame_update().
     Post([level, line] {
         if (const frame_log_cb log = TheState().log)
             log(level, NewBuffer(line), static_cast<int32_t>(line.size()));
@@ -115,7 +118,7 @@ void frame_update(void) {
     State& state = TheState();
     // If a callback of this function calls frame_update() again, return at once: callbacks never run inside
     // each other.
-    if (state.delivering) return;
+    if (state.isDelivering) return;
 
     // Take the whole queue: what the callbacks add to it has to wait for the next call.
     std::vector<std::function<void()>> due;
@@ -124,14 +127,14 @@ void frame_update(void) {
         due.swap(state.queue);
     }
 
-    state.delivering = true;
+    state.isDelivering = true;
     for (const auto& delivery : due) delivery();
-    state.delivering = false;
+    state.isDelivering = false;
 }
 
 void frame_uninit(void) {
-    // Declared before the lock, so that the callbacks are destroyed after the mutex is unlocked: this also
-    // destroys what they have captured, which runs other code.
+    // Drop the waiting callbacks. They're declared before the lock, so that they're destroyed after the mutex
+    // is unlocked: this also destroys what they have captured, which runs other code.
     std::vector<std::function<void()>> dropped;
     std::lock_guard lock(TheState().mutex);
     dropped.swap(TheState().queue);

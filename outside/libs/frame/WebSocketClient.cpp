@@ -22,11 +22,11 @@ namespace {
 /// Kinds of WebSocket frames. Those from `Closing` on are control frames, which can arrive between the frames
 /// of a message.
 constexpr int Text = 1, Binary = 2, Closing = 8, Ping = 9, Pong = 10;
-/// Flags in the first two bytes of a frame. `LastFrame`: the message ends with this frame. `Masked`: the
-/// content is combined with a random mask, as in all frames from a client.
-constexpr int LastFrame = 0x80, Masked = 0x80;
-/// The second byte of a frame holds the content's size, or one of these values if the size follows in 2 or 8
-/// bytes of its own.
+/// The first byte of a frame holds its kind and the flag `LastFrame`: the message ends with this frame. The
+/// second byte holds the content's size and the flag `Masked`: the content is combined with a random mask, as
+/// in all frames from a client.
+constexpr int KindBits = 0x0F, LastFrame = 0x80, SizeBits = 0x7F, Masked = 0x80;
+/// Values that the second byte holds in place of the size if the size follows in 2 or 8 bytes of its own.
 constexpr size_t SizeIn2Bytes = 126, SizeIn8Bytes = 127;
 
 /// Upper limits in bytes, for a message, the content of a control frame, and the server's response to the
@@ -55,12 +55,13 @@ bool SplitAddress(const std::string& address, std::string& host, std::string& po
     return !host.empty();
 }
 
-/// Returns the timeout with which poll() ends at `limit`.
+/// Returns the timeout in milliseconds with which poll() ends at `limit`. It's 0 if `limit` has passed.
 int PollTimeout(WebSocketClient::Time limit) {
     constexpr int Forever = -1;
+    constexpr int64_t Longest = 1 << 30;  // fits into an int
     if (limit == WebSocketClient::Never) return Forever;
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(limit - std::chrono::steady_clock::now());
-    return static_cast<int>(std::clamp<int64_t>(left.count(), 0, 1 << 30));
+    return static_cast<int>(std::clamp<int64_t>(left.count(), 0, Longest));
 }
 
 /// Returns whether a socket that was still connecting has succeeded.
@@ -72,6 +73,7 @@ bool HasConnected(int socket) {
 
 /// Adds the second byte of a frame, and the bytes for the size if it needs some of its own.
 void AppendSize(std::string& frame, size_t size) {
+    // The second byte's value: the size itself if it's small enough.
     size_t code = size;
     int sizeBytes = 0;
     if (size > 0xFFFF) {
@@ -105,10 +107,10 @@ WebSocketClient::WebSocketClient()
 
 WebSocketClient::~WebSocketClient() {
     if (m_socket >= 0) {
-        // Send a closing frame only after Close(). Without this frame, the server assumes that the connection
-        // has broken, and lets the user continue the session over a new one. The frame can't follow a message
-        // that was sent only in part.
+        // No frame can follow half a message.
         const bool canSendFrame = m_unsent.empty();
+        // Send a closing frame only if the client has called Close(). Without this frame, the server assumes
+        // that the connection has broken, and lets the user continue the session over a new one.
         constexpr std::string_view NormalClosure("\x03\xE8", 2);  // the number 1000
         if (m_closed && canSendFrame) SendFrame(Closing, NormalClosure);
         close(m_socket);
@@ -122,7 +124,8 @@ void WebSocketClient::Close() {
     eventfd_write(m_endEvent, 1);
 }
 
-bool WebSocketClient::Wait(short events, Time limit) const {
+/// Blocks until the socket is ready for `events`. Returns false after `limit` or Close().
+bool WebSocketClient::WaitForSocket(short events, Time limit) const {
     const int timeout = PollTimeout(limit);
     pollfd polled[] = {{m_socket, events, 0}, {m_endEvent, POLLIN, 0}};
     const pollfd& endEvent = polled[1];
@@ -137,6 +140,7 @@ bool WebSocketClient::Wait(short events, Time limit) const {
     return ready > 0 && !hasEnded;
 }
 
+/// Opens the TCP connection.
 bool WebSocketClient::Open(const std::string& host, const std::string& port, Time limit) {
     addrinfo hints{};
     hints.ai_socktype = SOCK_STREAM;
@@ -155,7 +159,7 @@ bool WebSocketClient::Open(const std::string& host, const std::string& port, Tim
         isOpen = connect(m_socket, address->ai_addr, address->ai_addrlen) == 0;
         // The socket doesn't block, so it may still be connecting.
         const bool isConnecting = !isOpen && errno == EINPROGRESS;
-        if (isConnecting && Wait(POLLOUT, limit)) isOpen = HasConnected(m_socket);
+        if (isConnecting && WaitForSocket(POLLOUT, limit)) isOpen = HasConnected(m_socket);
     }
     freeaddrinfo(addresses);
     if (!isOpen) return false;
@@ -172,6 +176,7 @@ bool WebSocketClient::Connect(const std::string& address, Time limit) {
            SwitchToWebSocket(host, port, path, limit);
 }
 
+/// Asks the server to use the connection as a WebSocket from now on. Returns false if it doesn't agree.
 bool WebSocketClient::SwitchToWebSocket(const std::string& host, const std::string& port,
                                         const std::string& path, Time limit) {
     // Any key will do, and the server's reply to it isn't checked, because the other side is always the local
@@ -193,17 +198,22 @@ bool WebSocketClient::SwitchToWebSocket(const std::string& host, const std::stri
     return response.find(SwitchingProtocols) != std::string::npos;
 }
 
+/// Blocks until there are bytes to receive. Returns false if the connection has to end, for example after
+/// `limit`. Without a limit, this is the case when the server doesn't answer a ping.
 bool WebSocketClient::WaitForBytes(Time limit) {
     constexpr auto NoExtension = 0s;
     if (limit != Never) return FlushUntilReadable(limit, NoExtension);
 
-    // This waits longer than `Silence` as long as the server takes the bytes that are still unsent.
+    // While the server still takes unsent bytes, this waits longer than `Silence`.
     if (FlushUntilReadable(std::chrono::steady_clock::now() + Silence, Silence)) return true;
     // The server has been silent. Ask whether it's still there.
     if (!SendFrame(Ping, "")) return false;
     return FlushUntilReadable(std::chrono::steady_clock::now() + Silence, Silence);
 }
 
+/// Blocks until the server has sent something, and sends the bytes in `m_unsent` in the meantime. Returns
+/// false after `limit` or Close(), or if sending fails. Each time the server takes some of our bytes, it gets
+/// at least `extension` more time.
 bool WebSocketClient::FlushUntilReadable(Time limit, std::chrono::seconds extension) {
     while (true) {
         pollfd polled[] = {{m_socket, POLLIN, 0}, {m_endEvent, POLLIN, 0}, {m_sendEvent, POLLIN, 0}};
@@ -241,6 +251,7 @@ bool WebSocketClient::FlushUntilReadable(Time limit, std::chrono::seconds extens
     }
 }
 
+/// Adds the next `size` received bytes to `bytes`. Returns false if they don't arrive in time.
 bool WebSocketClient::Read(size_t size, std::string& bytes, Time limit) {
     while (true) {
         const size_t count = std::min(size, m_arrived.size() - m_readCount);
@@ -253,9 +264,12 @@ bool WebSocketClient::Read(size_t size, std::string& bytes, Time limit) {
     }
 }
 
+/// Replaces the bytes in `m_arrived`, which have all been read, with the next ones. Blocks until there are
+/// some, and returns false if the connection has to end.
 bool WebSocketClient::ReceiveBytes(Time limit) {
     // Receive into a buffer of fixed size, because the length that a frame announces can't be trusted.
-    m_arrived.resize(64u << 10);
+    constexpr size_t BufferSize = 64u << 10;
+    m_arrived.resize(BufferSize);
     m_readCount = 0;
 
     ssize_t received = -1;
@@ -269,6 +283,8 @@ bool WebSocketClient::ReceiveBytes(Time limit) {
     return received > 0;
 }
 
+/// Sends as much of `m_unsent` as the socket takes without blocking. Returns false only if the connection has
+/// failed. `m_sending` must be locked, as for WriteBytes().
 bool WebSocketClient::Flush() {
     size_t sentBytes = 0;
     bool hasFailed = false;
@@ -287,6 +303,9 @@ bool WebSocketClient::Flush() {
     return !hasFailed;
 }
 
+/// Sends the bytes, or leaves them in `m_unsent` for the receiving thread. Returns false if the connection
+/// has failed, or if the server takes the bytes too slowly. `m_sending` must be locked, except while the
+/// connection is being opened, when no other thread sends.
 bool WebSocketClient::WriteBytes(std::string_view bytes) {
     const bool hasEarlierBytes = !m_unsent.empty();
     m_unsent += bytes;
@@ -342,21 +361,24 @@ bool WebSocketClient::Receive(std::string& message, Time limit) {
 bool WebSocketClient::ReadFrameHead(FrameHead& head, Time limit) {
     std::string bytes;
     if (!Read(2, bytes, limit)) return false;
-    head.kind = bytes[0] & 0x0F;
+    head.kind = bytes[0] & KindBits;
     head.isLast = bytes[0] & LastFrame;
-    head.size = bytes[1] & 0x7F;
+    head.size = bytes[1] & SizeBits;
     const bool hasSizeBytes = head.size >= SizeIn2Bytes;
     if (!hasSizeBytes) return true;
 
     std::string sizeBytes;
     if (!Read(head.size == SizeIn2Bytes ? 2 : 8, sizeBytes, limit)) return false;
+    // The most significant byte comes first.
     head.size = 0;
     for (const char byte : sizeBytes) head.size = head.size << 8 | static_cast<uint8_t>(byte);
     return true;
 }
 
+/// Reads the content of a control frame, and answers a ping. Returns false if the connection has to end.
 bool WebSocketClient::HandleControlFrame(const FrameHead& head, Time limit) {
-    if (head.kind == Closing || head.size > LongestControl) return false;
+    const bool isTooLong = head.size > LongestControl;
+    if (head.kind == Closing || isTooLong) return false;
 
     std::string content;
     if (!Read(head.size, content, limit)) return false;

@@ -46,32 +46,18 @@ private:
         uint64_t size = 0;
     };
 
-    /// Opens the TCP connection.
     bool Open(const std::string& host, const std::string& port, Time limit);
-    /// Asks the server to use the connection as a WebSocket from now on. Returns false if it doesn't agree.
     bool SwitchToWebSocket(const std::string& host, const std::string& port, const std::string& path,
                            Time limit);
-    /// Blocks until the socket is ready for `events`. Returns false after `limit` or Close().
-    bool Wait(short events, Time limit) const;
-    /// Blocks until bytes have arrived. Returns false after `limit`. Without a limit, returns false if the
-    /// server doesn't answer a ping.
+    bool WaitForSocket(short events, Time limit) const;
     bool WaitForBytes(Time limit);
-    /// Blocks until bytes have arrived, and sends the bytes in `m_unsent` in the meantime. Returns false when
-    /// `limit` has passed and nothing could be sent for the time `extension`.
     bool FlushUntilReadable(Time limit, std::chrono::seconds extension);
     bool SendFrame(int kind, std::string_view bytes);
-    /// The next two functions need `m_sending` to be locked, except while the connection is being opened,
-    /// when no other thread sends.
     bool WriteBytes(std::string_view bytes);
-    /// Sends as much of `m_unsent` as fits into the socket's send buffer. Returns false if the connection has
-    /// failed.
     bool Flush();
     bool ReadFrameHead(FrameHead& head, Time limit);
-    /// Reads the content of a control frame, and answers a ping. Returns false if the connection has to end.
     bool HandleControlFrame(const FrameHead& head, Time limit);
-    /// Adds the next `size` received bytes to the end of `bytes`.
     bool Read(size_t size, std::string& bytes, Time limit);
-    /// Replaces the bytes in `m_arrived` with the next ones. Blocks until there are some.
     bool ReceiveBytes(Time limit);
 
     /// Protects `m_frame` and `m_unsent`.

@@ -19,7 +19,7 @@ using input_method::Words;
 constexpr const char* DictionaryFiles[] = {"cz5down.bin", "en5.bin", "fanti3.bin", "iec3dict.bin",
                                            "py3transprob.bin"};
 /// Number of candidates in a result, until cmd_click_more() asks for all of them.
-constexpr size_t FirstFew = 8;
+constexpr size_t FirstFewCandidates = 8;
 
 struct Session {
     input_method::Pinyin pinyin;
@@ -29,7 +29,7 @@ struct Session {
     std::string syllables;
     std::vector<Words> candidates;
     /// Whether results have all candidates, instead of the first few.
-    bool showsAll = false;
+    bool showsAllCandidates = false;
 };
 
 std::unique_ptr<Session> g_session;
@@ -45,7 +45,7 @@ bool IsIntact(const std::string& folder, const std::string& name) {
 /// Runs `command` if a session is open. Clears the candidates if the command throws an exception, for example
 /// because there is no candidate with the number that the client has passed.
 template <typename Command>
-void Run(const char* name, Command&& command) {
+void RunCommand(const char* name, Command&& command) {
     g_command = name;  // for get_last_cmd_json()
     if (!g_session) return;
     try {
@@ -55,24 +55,26 @@ void Run(const char* name, Command&& command) {
     }
 }
 
+/// Converts the typed letters to words again. Without letters, there are no candidates.
 void UpdateCandidates(Session& session) {
     session.candidates.clear();
     session.syllables.clear();
-    const bool isPinyin = session.mode == "py26";
+    constexpr const char* PinyinOnFullKeyboard = "py26";
+    const bool isPinyin = session.mode == PinyinOnFullKeyboard;
     if (!isPinyin || session.letters.empty()) return;
     session.candidates = session.pinyin.Convert(session.letters);
     session.syllables = session.pinyin.Syllables();
 }
 
 /// Ends the input with these words, and offers words that may follow them.
-void Choose(Session& session, Words words) {
+void ChooseWords(Session& session, Words words) {
     session.letters.clear();
     session.syllables.clear();
     session.candidates = session.pinyin.PredictNext(words);
 }
 
 /// Keeps only the candidates that begin with `beginning`.
-void Filter(Session& session, const std::string& beginning) {
+void FilterCandidates(Session& session, const std::string& beginning) {
     std::erase_if(session.candidates,
                   [&](const Words& words) { return !JoinWords(words).starts_with(beginning); });
 }
@@ -86,6 +88,7 @@ extern "C" {
 int32_t session_open(const char* folder) {
     constexpr int32_t Success = 0, FileDamaged = 1, LoadingFailed = 2;
     session_close();
+    // Only check the client's dictionary files, which are placeholders: Session uses the system's dictionary.
     for (const char* name : DictionaryFiles) {
         if (!IsIntact(TextOrEmpty(folder), name)) return FileDamaged;
     }
@@ -100,68 +103,73 @@ int32_t session_open(const char* folder) {
 void session_close(void) { g_session = nullptr; }
 
 void cmd_click_clear(void) {
-    Run("cmd_click_clear", [](Session& session) {
+    RunCommand("cmd_click_clear", [](Session& session) {
         session.letters.clear();
-        session.showsAll = false;
+        session.showsAllCandidates = false;
         UpdateCandidates(session);
     });
 }
 
 void cmd_change_mode(const char* mode) {
-    Run("cmd_change_mode", [&](Session& session) {
+    RunCommand("cmd_change_mode", [&](Session& session) {
         session.mode = TextOrEmpty(mode);
         UpdateCandidates(session);
     });
 }
 
 void cmd_click_codes(const char* letters) {
-    Run("cmd_click_codes", [&](Session& session) {
+    RunCommand("cmd_click_codes", [&](Session& session) {
         session.letters += TextOrEmpty(letters);
         UpdateCandidates(session);
     });
 }
 
 void cmd_click_backspace(void) {
-    Run("cmd_click_backspace", [](Session& session) {
+    RunCommand("cmd_click_backspace", [](Session& session) {
         if (!session.letters.empty()) session.letters.pop_back();
         UpdateCandidates(session);
     });
 }
 
 void cmd_click_more(void) {
-    Run("cmd_click_more", [](Session& session) { session.showsAll = true; });
+    RunCommand("cmd_click_more", [](Session& session) { session.showsAllCandidates = true; });
 }
 
 void cmd_click_cand(int32_t index) {
-    Run("cmd_click_cand", [&](Session& session) { Choose(session, session.candidates.at(index)); });
+    RunCommand("cmd_click_cand",
+               [&](Session& session) { ChooseWords(session, session.candidates.at(index)); });
 }
 
 void cmd_click_cand_by_str(const char* word) {
-    Run("cmd_click_cand_by_str", [&](Session& session) {
+    RunCommand("cmd_click_cand_by_str", [&](Session& session) {
         const std::string text = TextOrEmpty(word);
         const auto chosen = std::ranges::find(session.candidates, text, JoinWords);
         const bool isCandidate = chosen != session.candidates.end();
-        Choose(session, isCandidate ? *chosen : Words{text});
+        // A candidate can consist of several words. Treat any other text as a single word.
+        ChooseWords(session, isCandidate ? *chosen : Words{text});
     });
 }
 
 void cmd_click_filter(int32_t index) {
-    Run("cmd_click_filter",
-        [&](Session& session) { Filter(session, JoinWords(session.candidates.at(index))); });
+    RunCommand("cmd_click_filter",
+               [&](Session& session) { FilterCandidates(session, JoinWords(session.candidates.at(index))); });
 }
 
 void cmd_click_filter_by_str(const char* beginning) {
-    Run("cmd_click_filter_by_str", [&](Session& session) { Filter(session, TextOrEmpty(beginning)); });
+    RunCommand("cmd_click_filter_by_str",
+               [&](Session& session) { FilterCandidates(session, TextOrEmpty(beginning)); });
 }
 
+// Returns the letters and candidates as JSON. The text is valid until the next call.
 const char* get_result(void) {
     g_result.clear();
     if (!g_session) return "";
 
-    const size_t most = g_session->showsAll ? g_session->candidates.size() : FirstFew;
+    const size_t mostWords =
+        g_session->showsAllCandidates ? g_session->candidates.size() : FirstFewCandidates;
     auto words = nlohmann::json::array();
     for (const Words& candidate : g_session->candidates) {
-        if (words.size() == most) break;
+        if (words.size() == mostWords) break;
         words.push_back(JoinWords(candidate));
     }
 

@@ -11,11 +11,11 @@ namespace {
 
 // Search limits, tighter than the engine's defaults. With the defaults, the search would take several frames
 // for a row of initials such as "zbsknnht", which can be read in very many ways.
-constexpr size_t Sentences = 4, Beam = 8, Frame = 12;
-/// `MostWords`: the most candidates for an input, since a single letter stands for thousands of words.
-/// `MostFollowers`: the most suggestions after a chosen word.
-constexpr size_t MostWords = 480;
-constexpr size_t MostFollowers = 48;
+constexpr size_t MostSentences = 4, BeamSize = 8, FrameSize = 12;
+/// `MostCandidates`: the most candidates for an input, since a single letter stands for thousands of words.
+/// `MostSuggestions`: the most suggestions after a chosen word.
+constexpr size_t MostCandidates = 480;
+constexpr size_t MostSuggestions = 48;
 
 std::unique_ptr<libime::PinyinDictionary> LoadDictionary() {
     auto dictionary = std::make_unique<libime::PinyinDictionary>();
@@ -38,21 +38,23 @@ std::string JoinWords(const Words& words) {
 }
 
 Pinyin::Pinyin() : m_engine(LoadDictionary(), LoadLanguageModel()) {
-    // Limit the search, which would take several frames for some inputs.
-    m_engine.setNBest(Sentences);
-    m_engine.setBeamSize(Beam);
-    m_engine.setFrameSize(Frame);
+    // Limit the search, or some inputs would block the client for several frames.
+    m_engine.setNBest(MostSentences);
+    m_engine.setBeamSize(BeamSize);
+    m_engine.setFrameSize(FrameSize);
+    // Let Syllables() return the letters as they were typed.
     m_engine.setPreeditMode(libime::PinyinPreeditMode::RawText);
     m_context.emplace(&m_engine);
     m_prediction.setUserLanguageModel(m_engine.model());
 
-    // Convert every letter once now, because the engine reads a letter's data from disk when it's first used.
+    // Convert every letter and predict once now, because the engine reads its data from disk on first use.
     for (char letter = 'a'; letter <= 'z'; ++letter) Convert({letter});
-    // For the same reason, predict once.
-    PredictNext({"我们"});
+    constexpr const char* AnyWord = "我们";
+    PredictNext({AnyWord});
 }
 
 std::vector<Words> Pinyin::Convert(const std::string& letters) {
+    // Pinyin is typed in ASCII letters only.
     const auto isAscii = [](unsigned char letter) { return letter < 128; };
     if (!std::ranges::all_of(letters, isAscii)) {
         m_context->clear();
@@ -68,7 +70,7 @@ std::vector<Words> Pinyin::Convert(const std::string& letters) {
 
     std::vector<Words> found;
     for (const libime::SentenceResult& candidate : m_context->candidates()) {
-        if (found.size() == MostWords) break;
+        if (found.size() == MostCandidates) break;
         // Each node is a word, and knows up to which letter it reaches.
         const auto& nodes = candidate.sentence();
         const bool usesAllLetters = !nodes.empty() && nodes.back()->to()->index() == letters.size();
@@ -88,10 +90,11 @@ std::string Pinyin::Syllables() const {
 }
 
 std::vector<Words> Pinyin::PredictNext(const Words& words) {
-    // Reserve the memory first, so that the nodes never move: `state` keeps pointers to them. Don't call the
-    // engine's predict(sentence) instead, since it lets them move.
+    // `state` keeps pointers to the nodes, so they must not move: reserve their memory first. The engine's
+    // own predict(sentence) lets them move, so don't use it here.
     std::vector<libime::WordNode> nodes;
     nodes.reserve(words.size());
+    // The state is what the model knows about the preceding words.
     const libime::UserLanguageModel& model = *m_engine.model();
     libime::State state = model.nullState();
     for (const std::string& word : words) {
@@ -103,7 +106,7 @@ std::vector<Words> Pinyin::PredictNext(const Words& words) {
     }
 
     std::vector<Words> found;
-    for (std::string& word : m_prediction.predict(state, words, MostFollowers))
+    for (std::string& word : m_prediction.predict(state, words, MostSuggestions))
         found.push_back({std::move(word)});
     return found;
 }

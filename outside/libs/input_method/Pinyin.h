@@ -20,11 +20,13 @@ public:
     /// Loads all data now, so that no input has to wait for it. Throws an exception if there is no data.
     Pinyin();
 
-    /// Returns the candidates that use all `letters`, not only the first ones.
+    /// Returns the words and sentences for which all `letters` stand, not only the first ones. The most
+    /// likely come first.
     std::vector<Words> Convert(const std::string& letters);
     /// Returns the letters of the last conversion, split into syllables, such as "ni'hao".
     std::string Syllables() const;
 
+    /// Returns words that may follow `words`, each as a candidate of its own.
     std::vector<Words> PredictNext(const Words& words);
 
 private:

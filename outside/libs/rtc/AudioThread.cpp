@@ -43,6 +43,7 @@ void AudioThread::End() {
     }
     m_changed.notify_all();
     m_thread.join();
+    // Post() may start the thread again.
     m_isEnding = false;
 }
 
@@ -53,6 +54,7 @@ void AudioThread::Run() {
     bool isBusy = true;
 
     std::unique_lock lock(m_mutex);
+    // Before the thread ends, it does all queued work.
     while (!m_isEnding || !m_queue.empty()) {
         if (isBusy) {
             // Wait for the time of the next step.
@@ -78,17 +80,20 @@ void AudioThread::Run() {
     ReleaseContext();
 }
 
+/// Makes the OpenAL context of the process current for this thread, so that the context can't be destroyed
+/// during a step. Usually, the client has created it for its own sounds. Returns null if there is no context.
 ALCcontext* AudioThread::MakeContextCurrent() {
-    // Without a context of its own, this thread sees the one of the process.
+    // Forget the context of the previous step, so that OpenAL returns the one that the process has now.
     alcSetThreadContext(nullptr);
     ALCcontext* current = alcGetCurrentContext();
 
     // If the process has no context when this thread starts, create one. Later, don't try again.
     const bool mayCreate = !current && !m_hasLookedForContext;
     if (mayCreate && HasSoundCard()) {
-        m_device = alcOpenDevice(nullptr);
-        m_context = m_device ? alcCreateContext(m_device, nullptr) : nullptr;
-        current = m_context;
+        m_ownDevice = alcOpenDevice(nullptr);
+        m_ownContext = m_ownDevice ? alcCreateContext(m_ownDevice, nullptr) : nullptr;
+        current = m_ownContext;
+        // Make it the context of the process, so that the next steps find it.
         if (current) alcMakeContextCurrent(current);
     }
     m_hasLookedForContext = true;
@@ -97,15 +102,16 @@ ALCcontext* AudioThread::MakeContextCurrent() {
     return isCurrent ? current : nullptr;
 }
 
+/// Stops using the context of the process, and destroys it if this thread has created it.
 void AudioThread::ReleaseContext() {
     alcSetThreadContext(nullptr);
-    const bool isOwnContext = m_context != nullptr;
-    if (!isOwnContext) return;
+    const bool hasCreatedContext = m_ownContext != nullptr;
+    if (!hasCreatedContext) return;
 
     // Another part of the process may have made its own context current in the meantime.
-    if (alcGetCurrentContext() == m_context) alcMakeContextCurrent(nullptr);
-    alcDestroyContext(m_context);
-    alcCloseDevice(m_device);
-    m_context = nullptr;
+    if (alcGetCurrentContext() == m_ownContext) alcMakeContextCurrent(nullptr);
+    alcDestroyContext(m_ownContext);
+    alcCloseDevice(m_ownDevice);
+    m_ownContext = nullptr;
     m_hasLookedForContext = false;
 }

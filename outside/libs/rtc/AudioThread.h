@@ -27,11 +27,7 @@ public:
 
 private:
     void Run();
-    /// Makes the OpenAL context of the process current for this thread, so that the context can't be
-    /// destroyed during a step. Creates a context if the process has none when this thread starts. Returns
-    /// null if there is no context.
     ALCcontext* MakeContextCurrent();
-    /// Stops using the context of the process. Destroys it if this thread has created it.
     void ReleaseContext();
 
     const Step m_step;
@@ -46,6 +42,6 @@ private:
     /// Whether the thread has looked for a context. It creates one only when it looks for the first time.
     bool m_hasLookedForContext = false;
     /// The device and the context that this thread has created, or null.
-    ALCdevice* m_device = nullptr;
-    ALCcontext* m_context = nullptr;
+    ALCdevice* m_ownDevice = nullptr;
+    ALCcontext* m_ownContext = nullptr;
 };

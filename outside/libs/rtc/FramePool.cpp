@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+// `planes`: a luma value for each pixel, and then a blue and a red chroma value for every 2 x 2 pixels.
 FramePool::Frame* FramePool::NewFrame(uint64_t user, int width, int height, std::string_view planes) {
     const bool isEmpty = width <= 0 || height <= 0;
     const bool isOdd = width % 2 != 0 || height % 2 != 0;
@@ -14,7 +15,7 @@ FramePool::Frame* FramePool::NewFrame(uint64_t user, int width, int height, std:
         std::find_if(m_frames.begin(), m_frames.end(), [](const auto& frame) { return !frame->inUse; });
     // The pool grows only when it's needed.
     if (found == m_frames.end()) {
-        if (m_frames.size() == Most) return nullptr;
+        if (m_frames.size() == MostFrames) return nullptr;
         found = m_frames.insert(found, std::make_unique<Frame>());
     }
 

@@ -26,7 +26,7 @@ public:
     int CountInUse() const;
 
 private:
-    static constexpr size_t Most = 8;
+    static constexpr size_t MostFrames = 8;
 
     mutable std::mutex m_mutex;
     std::vector<std::unique_ptr<Frame>> m_frames;

@@ -9,7 +9,7 @@ using nlohmann::json;
 
 namespace {
 
-constexpr float Radians = 0.01745329f;
+constexpr float RadiansPerDegree = 0.01745329f;
 /// Fade times in seconds. `QuickFade`: when a room is muted or left, and for the users in a call. `SoftFade`:
 /// when a user is subscribed or unsubscribed, or a sound's position or volume changes. `SlowFade`: when a
 /// room's sound is turned on or off.
@@ -19,9 +19,10 @@ constexpr float QuickFade = 0.03f, SoftFade = 0.2f, SlowFade = 0.6f;
 /// seconds without a packet after which a user's sound is removed from a call.
 constexpr size_t MostSounds = 64;
 constexpr float LongestSilence = 5;
-/// `MostArrived`: the most bytes of received messages that may wait for the audio thread. `MessageCost`:
-/// bytes that each message counts in addition to its length, since even an empty message takes memory.
-constexpr size_t MostArrived = 32 << 20, MessageCost = 1000;
+/// `MostArrivedBytes`: the most bytes of received messages that may wait for the audio thread.
+/// `MessageOverhead`: bytes that each message counts in addition to its length, since even an empty message
+/// takes memory.
+constexpr size_t MostArrivedBytes = 32 << 20, MessageOverhead = 1000;
 
 std::string TextOrEmpty(const char* text) { return text ? text : ""; }
 
@@ -42,17 +43,17 @@ void Room::Start(const char* token, const char* name, uint64_t role) {
     constexpr int SingleLine = -1;
     const std::string text =
         greeting.dump(SingleLine, ' ', /*ensure_ascii=*/false, json::error_handler_t::replace);
-    // The audio thread has its own copy of the session's number, for PostDelivery().
+    // The audio thread needs its own copy of the session's number, which PostDelivery() compares later.
     m_audioThread.Post([this, session = m_session, text] {
         m_joinedSession = session;
-        m_joined = false;
+        m_hasReportedJoin = false;
         const auto onMessage = [this](std::string& message) { QueueMessage(message); };
         m_connection = std::make_unique<RoomConnection>(text, onMessage);
     });
 }
 
 void Room::Stop() {
-    // Drop all events and messages of the session that the client hasn't received yet.
+    // With a new number, PostDelivery() drops what the client hasn't received from this session yet.
     ++m_session;
     encoder.DropSamples();
     m_audioThread.Post([this] {
@@ -60,29 +61,27 @@ void Room::Stop() {
         m_connection = nullptr;
         m_arrived.clear();
         m_arrivedBytes = 0;
-        for (auto& [user, sound] : m_sounds) {
-            sound.wanted = false;
-            FadeToTarget(sound, QuickFade);
-        }
+        for (auto& [user, sound] : m_sounds) FadeOut(sound, QuickFade);
     });
 }
 
-void Room::Subscribe(uint64_t user, const Placing& placing) {
-    m_audioThread.Post([this, user, placing] {
+void Room::Subscribe(uint64_t user, const Placement& placement) {
+    m_audioThread.Post([this, user, placement] {
         const auto [found, isNew] = m_sounds.try_emplace(user);
         Sound& sound = found->second;
-        sound.placing = placing;
-        sound.wanted = true;
+        sound.placement = placement;
+        // If the user was unsubscribed just now, the sound may still be fading out. Let it come back.
+        sound.isWanted = true;
         FadeToTarget(sound, SoftFade);
         if (isNew) SendSubscriptions();
     });
 }
 
-void Room::UpdatePlacing(uint64_t user, const Placing& placing) {
-    m_audioThread.Post([this, user, placing] {
+void Room::UpdatePlacement(uint64_t user, const Placement& placement) {
+    m_audioThread.Post([this, user, placement] {
         const auto found = m_sounds.find(user);
-        if (found == m_sounds.end() || !found->second.wanted) return;
-        found->second.placing = placing;
+        if (found == m_sounds.end() || !found->second.isWanted) return;
+        found->second.placement = placement;
         FadeToTarget(found->second, SoftFade);
     });
 }
@@ -90,39 +89,37 @@ void Room::UpdatePlacing(uint64_t user, const Placing& placing) {
 void Room::Unsubscribe(uint64_t user) {
     m_audioThread.Post([this, user] {
         const auto found = m_sounds.find(user);
-        if (found == m_sounds.end()) return;
-        found->second.wanted = false;
-        FadeToTarget(found->second, SoftFade);
+        if (found != m_sounds.end()) FadeOut(found->second, SoftFade);
     });
 }
 
-void Room::SetLoudness(uint64_t user, float loudness) {
-    m_audioThread.Post([this, user, loudness] {
+void Room::SetUserVolume(uint64_t user, float volume) {
+    m_audioThread.Post([this, user, volume] {
         const auto found = m_sounds.find(user);
-        if (found == m_sounds.end() || found->second.loudness == loudness) return;
-        found->second.loudness = loudness;
+        if (found == m_sounds.end() || found->second.userVolume == volume) return;
+        found->second.userVolume = volume;
         FadeToTarget(found->second, SoftFade);
     });
 }
 
-void Room::SetMuted(bool muted) {
-    m_audioThread.Post([this, muted] {
-        m_muted = muted;
+void Room::SetSpeakerMuted(bool isMuted) {
+    m_audioThread.Post([this, isMuted] {
+        m_isSpeakerMuted = isMuted;
         for (auto& [user, sound] : m_sounds) FadeToTarget(sound, QuickFade);
     });
 }
 
-void Room::SetEnabled(bool enabled) {
-    m_audioThread.Post([this, enabled] {
-        m_enabled = enabled;
+void Room::SetSoundOn(bool isOn) {
+    m_audioThread.Post([this, isOn] {
+        m_isSoundOn = isOn;
         for (auto& [user, sound] : m_sounds) FadeToTarget(sound, SlowFade);
     });
 }
 
-void Room::SetListenerPose(const std::array<float, 3>& place, float turn) {
-    m_audioThread.Post([this, place, turn] {
-        m_listenerPlace = place;
-        m_listenerTurn = turn;
+void Room::SetListenerPose(const std::array<float, 3>& position, float degrees) {
+    m_audioThread.Post([this, position, degrees] {
+        m_listenerPosition = position;
+        m_listenerDegrees = degrees;
         for (auto& [id, sound] : m_sounds) PositionSound(sound);
     });
 }
@@ -136,32 +133,36 @@ void Room::DeliverMessage(const std::string& text) const {
         messages.callback(qelb::NewBuffer(text), static_cast<int32_t>(text.size()), messages.host);
 }
 
-std::function<void()> Room::FrameDelivery(uint64_t user, int width, int height, std::string_view planes) {
+// Returns a function that passes the video frame to the client's callback. It has to run in frame_update().
+std::function<void()> Room::MakeFrameDelivery(uint64_t user, int width, int height, std::string_view planes) {
     // Releases the frame if no callback gets it, for example because frame_uninit() drops the function that
     // is returned below.
-    struct Loan {
+    struct UndeliveredFrame {
         FramePool& frames;
         FramePool::Frame* frame;
-        ~Loan() { frames.Release(frame); }
+        ~UndeliveredFrame() { frames.Release(frame); }
     };
-    const auto loan = std::make_shared<Loan>(m_frames, m_frames.NewFrame(user, width, height, planes));
-    return [this, loan] {
-        // The pool had no free frame, or the picture was damaged.
-        if (!loan->frame) return;
-        const auto listener = videoListeners.find(loan->frame->user);
+    const auto undelivered =
+        std::make_shared<UndeliveredFrame>(m_frames, m_frames.NewFrame(user, width, height, planes));
+    return [this, undelivered] {
+        // The pool had no free frame, or `planes` had the wrong size.
+        if (!undelivered->frame) return;
+        const auto listener = videoListeners.find(undelivered->frame->user);
         if (listener == videoListeners.end() || !listener->second.callback) return;
 
         // From now on, the client has the frame, and will release it.
-        FramePool::Frame& frame = *loan->frame;
-        loan->frame = nullptr;
+        FramePool::Frame& frame = *undelivered->frame;
+        undelivered->frame = nullptr;
         listener->second.callback(frame.luma.data(), frame.chroma.data(), frame.width, frame.height,
                                   frame.user, &frame, listener->second.host);
     };
 }
 
+/// Runs `delivery`, which calls a callback of the client, in the next frame_update(), unless the room has
+/// been left by then.
 void Room::PostDelivery(std::function<void()> delivery) {
-    // Drop the delivery if the room has been left by then.
     qelb::Post([this, session = m_joinedSession, delivery = std::move(delivery)] {
+        // Start() and Stop() change the session's number.
         if (session == m_session) delivery();
     });
 }
@@ -185,30 +186,30 @@ void Room::HandleQueuedMessages() {
     for (std::string& message : arrived) HandleMessage(message);
 }
 
+/// Sends what the user has said since the last step.
 void Room::SendPackets() {
-    constexpr bool IsBinary = true;
+    constexpr bool IsVoicePacket = true;
     for (std::string_view packet = encoder.NextPacket(); !packet.empty(); packet = encoder.NextPacket())
-        m_connection->Send(packet, IsBinary);
+        m_connection->Send(packet, IsVoicePacket);
 }
 
+/// Updates all sounds, and removes those that have faded out.
 void Room::UpdateSounds(float seconds, ALCcontext* context) {
     for (auto& [user, sound] : m_sounds) {
         sound.voice->Update(seconds, context);
-        sound.silence += seconds;
+        sound.secondsSincePacket += seconds;
 
         // Where all users are heard, nobody unsubscribes from a user who has left.
-        const bool seemsToHaveLeft = m_hears == Hears::All && sound.silence >= LongestSilence;
-        if (seemsToHaveLeft && sound.wanted) {
-            sound.wanted = false;
-            FadeToTarget(sound, QuickFade);
-        }
+        const bool seemsToHaveLeft = m_hears == Hears::AllUsers && sound.secondsSincePacket >= LongestSilence;
+        if (seemsToHaveLeft && sound.isWanted) FadeOut(sound, QuickFade);
     }
 
     const auto hasFadedOut = [](const auto& entry) {
         const Sound& sound = entry.second;
-        return !sound.wanted && sound.voice->IsSilent();
+        return !sound.isWanted && sound.voice->IsSilent();
     };
     const size_t removedCount = std::erase_if(m_sounds, hasFadedOut);
+    // The server doesn't need to send their packets any more.
     if (removedCount > 0) SendSubscriptions();
 }
 
@@ -217,10 +218,12 @@ void Room::Clear() {
     m_sounds.clear();
 }
 
+/// Queues a message for the audio thread, or drops it if too many are waiting. Called on the connection's
+/// thread.
 void Room::QueueMessage(std::string& message) {
     std::lock_guard lock(m_mutex);
-    const size_t bytes = m_arrivedBytes + message.size() + MessageCost;
-    if (bytes > MostArrived) return;
+    const size_t bytes = m_arrivedBytes + message.size() + MessageOverhead;
+    if (bytes > MostArrivedBytes) return;
     m_arrivedBytes = bytes;
     m_arrived.push_back(std::move(message));
 }
@@ -240,111 +243,133 @@ void Room::HandleMessage(std::string& message) {
     const std::string_view content = std::string_view(message).substr(ContentOffset);
 
     // Where all users are heard, nobody subscribes to them. Their first packet starts their sound.
-    if (m_hears == Hears::All) AddSpeaker(sender);
+    if (m_hears == Hears::AllUsers) AddSpeaker(sender);
     const auto found = m_sounds.find(sender);
     if (found == m_sounds.end()) return;
     Sound& sound = found->second;
-    sound.silence = 0;
+    sound.secondsSincePacket = 0;
+    // After an Unsubscribe(), the user is still heard while the sound fades out, but not seen any more.
     if (kind == VoicePacket) sound.voice->Play(content);
-    if (kind == VideoFrame && sound.wanted) DeliverPicture(sender, content);
+    if (kind == VideoFrame && sound.isWanted) DeliverVideoFrame(sender, content);
 }
 
-void Room::DeliverPicture(uint64_t user, std::string_view picture) {
+/// Passes a received video frame on to the client. `picture`: width, height and planes.
+void Room::DeliverVideoFrame(uint64_t user, std::string_view picture) {
     // Width and height have 2 bytes each. The planes follow.
     constexpr size_t PlanesOffset = 4;
     if (picture.size() <= PlanesOffset) return;
-    const int width = static_cast<int>(NumberAt(picture, 0, 2));
-    const int height = static_cast<int>(NumberAt(picture, 2, 2));
-    PostDelivery(FrameDelivery(user, width, height, picture.substr(PlanesOffset)));
+    const int width = static_cast<int>(NumberAt(picture, /*offset=*/0, /*size=*/2));
+    const int height = static_cast<int>(NumberAt(picture, /*offset=*/2, /*size=*/2));
+    PostDelivery(MakeFrameDelivery(user, width, height, picture.substr(PlanesOffset)));
 }
 
+/// Starts to play the voice of a user who has begun to speak, unless it's playing already. Only for rooms in
+/// which all users are heard.
 void Room::AddSpeaker(uint64_t user) {
     const bool isFull = m_sounds.size() >= MostSounds;
     if (isFull && !m_sounds.contains(user)) return;
 
     const auto [found, isNew] = m_sounds.try_emplace(user);
     Sound& sound = found->second;
-    const bool isAlreadyHeard = !isNew && sound.wanted;
+    const bool isAlreadyHeard = !isNew && sound.isWanted;
     if (isAlreadyHeard) return;
-    sound.wanted = true;
-    // In a call, voices have no position, so they come from all sides.
-    sound.placing.loudness = 1;
+    sound.isWanted = true;
+    // Without a position, the voice comes from all sides.
+    sound.placement.volume = 1;
     FadeToTarget(sound, QuickFade);
 }
 
-void Room::HandleJson(const json& head) {
-    if (!head.is_object()) return;
+void Room::HandleJson(const json& message) {
+    if (!message.is_object()) return;
 
-    if (head.contains("joined")) {
+    if (message.contains("joined")) {
         // A new connection knows no subscriptions.
         SendSubscriptions();
-        const auto sounds = head.find("sounds");
-        if (sounds != head.end() && m_hears == Hears::Described) AddDescribedSounds(*sounds);
+        const auto sounds = message.find("sounds");
+        if (sounds != message.end() && m_hears == Hears::SpaceSounds) AddSpaceSounds(*sounds);
 
         // After a reconnection, the client doesn't get this event again.
-        if (!m_joined) {
-            m_joined = true;
-            constexpr int Joined = 100;
-            PostDelivery([this] { DeliverEvent(Joined, 0); });
+        if (!m_hasReportedJoin) {
+            m_hasReportedJoin = true;
+            constexpr int Joined = 100, NoData = 0;
+            PostDelivery([this] { DeliverEvent(Joined, NoData); });
         }
     }
 
-    const auto text = head.find("message");
-    if (text != head.end() && text->is_string())
-        PostDelivery([this, message = text->get<std::string>()] { DeliverMessage(message); });
+    const auto forClient = message.find("message");
+    if (forClient != message.end() && forClient->is_string())
+        PostDelivery([this, text = forClient->get<std::string>()] { DeliverMessage(text); });
 }
 
-void Room::AddDescribedSounds(const json& descriptions) {
+void Room::AddSpaceSounds(const json& descriptions) {
     for (const json& description : descriptions) {
         try {
-            AddDescribedSound(description);
+            AddSpaceSound(description);
         } catch (const json::exception&) {
             // Skip a sound with an incomplete description, and play the others.
         }
     }
 }
 
-void Room::AddDescribedSound(const json& description) {
+/// Starts to play a sound of the space, or updates it. Throws a json::exception if the description is
+/// incomplete.
+void Room::AddSpaceSound(const json& description) {
     const uint64_t id = description.at("id");
     const bool isFull = m_sounds.size() >= MostSounds;
     if (isFull && !m_sounds.contains(id)) return;
 
     Sound& sound = m_sounds[id];
-    sound.wanted = true;
-    sound.place = description.at("place");
+    sound.isWanted = true;
+    sound.position = description.at("place");
     sound.nearDistance = description.at("near");
-    sound.volume = description.at("volume");
+    sound.fullVolume = description.at("volume");
     PositionSound(sound);
 }
 
+/// Tells the server which users the client wants to hear.
 void Room::SendSubscriptions() {
-    if (m_hears != Hears::Chosen || !m_connection) return;
+    if (m_hears != Hears::SubscribedUsers || !m_connection) return;
     json users = json::array();
     for (const auto& [user, sound] : m_sounds) users.push_back(user);
     m_connection->Send(json{{"hear", std::move(users)}}.dump());
 }
 
+/// Lets the sound change smoothly to its position and volume, or to silence if it shouldn't be heard.
 void Room::FadeToTarget(Sound& sound, float seconds) const {
-    Placing placing = sound.placing;
-    const bool isAudible = sound.wanted && m_enabled && !m_muted;
-    placing.loudness *= isAudible ? sound.loudness : 0;
-    sound.voice->Glide(placing, seconds);
+    Placement target = sound.placement;
+    const bool isAudible = sound.isWanted && m_isSoundOn && !m_isSpeakerMuted;
+    target.volume *= isAudible ? sound.userVolume : 0;
+    sound.voice->GlideTo(target, seconds);
 }
 
+/// Lets the sound fade to silence. UpdateSounds() removes it afterwards.
+void Room::FadeOut(Sound& sound, float seconds) const {
+    // UpdateSounds() removes the sound once it's silent.
+    sound.isWanted = false;
+    FadeToTarget(sound, seconds);
+}
+
+/// Calculates where a sound of the space comes from, as heard from the listener's position.
 void Room::PositionSound(Sound& sound) const {
     // From the listener to the sound.
-    const float x = sound.place[0] - m_listenerPlace[0];
-    const float y = sound.place[1] - m_listenerPlace[1];
-    const float z = sound.place[2] - m_listenerPlace[2];
-    const float distance = std::max(std::sqrt(x * x + y * y + z * z), 0.01f);
+    const float x = sound.position[0] - m_listenerPosition[0];
+    const float y = sound.position[1] - m_listenerPosition[1];
+    const float z = sound.position[2] - m_listenerPosition[2];
+    constexpr float ShortestDistance = 0.01f;  // so that it can be a divisor
+    const float distance = std::max(std::sqrt(x * x + y * y + z * z), ShortestDistance);
 
-    // Within `nearDistance`, make the sound's direction less distinct the closer the listener is. Farther
-    // away, the vector has the length 1.
-    const float scale = std::min(distance / sound.nearDistance, 1.0f) / distance;
-    const float cosine = std::cos(m_listenerTurn * Radians), sine = std::sin(m_listenerTurn * Radians);
-    sound.placing = {.x = (x * cosine - z * sine) * scale,
-                     .y = y * scale,
-                     .z = (x * sine + z * cosine) * scale,
-                     .loudness = sound.volume * std::min(sound.nearDistance / distance, 1.0f)};
+    // Within `nearDistance`, the closer the listener is, the less distinct the sound's direction is. The
+    // length of a Placement says how distinct it is.
+    const float distinctness = std::min(distance / sound.nearDistance, 1.0f);
+    const float scale = distinctness / distance;
+
+    // The listener looks this much further to the right than OpenAL's own. Turn the vector to the left by
+    // the same angle.
+    const float angle = m_listenerDegrees * RadiansPerDegree;
+    const float cosine = std::cos(angle), sine = std::sin(angle);
+    sound.placement = {.x = (x * cosine - z * sine) * scale,
+                       .y = y * scale,
+                       .z = (x * sine + z * cosine) * scale,
+                       .volume = sound.fullVolume * std::min(sound.nearDistance / distance, 1.0f)};
     FadeToTarget(sound, SoftFade);
 }

@@ -15,8 +15,8 @@ constexpr auto AnswerLimit = 10s;
 constexpr auto ReconnectPause = 500ms;
 }  // namespace
 
-RoomConnection::RoomConnection(std::string greeting, std::function<void(std::string&)> received)
-    : m_greeting(std::move(greeting)), m_received(std::move(received)), m_thread([this] { Run(); }) {}
+RoomConnection::RoomConnection(std::string greeting, std::function<void(std::string&)> onMessage)
+    : m_greeting(std::move(greeting)), m_onMessage(std::move(onMessage)), m_thread([this] { Run(); }) {}
 
 RoomConnection::~RoomConnection() {
     {
@@ -28,7 +28,7 @@ RoomConnection::~RoomConnection() {
     m_thread.join();
 }
 
-void RoomConnection::Send(std::string_view message, bool binary) {
+void RoomConnection::Send(std::string_view message, bool isVoicePacket) {
     std::shared_ptr<WebSocketClient> socket;
     {
         std::lock_guard lock(m_mutex);
@@ -38,8 +38,8 @@ void RoomConnection::Send(std::string_view message, bool binary) {
 
     // Drop a voice packet while earlier ones are still being sent: it would arrive too late and delay the
     // next ones.
-    const bool isTooLate = binary && socket->HasUnsent();
-    if (!isTooLate) socket->Send(message, binary);
+    const bool isTooLate = isVoicePacket && socket->HasUnsent();
+    if (!isTooLate) socket->Send(message, /*binary=*/isVoicePacket);
 }
 
 void RoomConnection::Run() {
@@ -56,6 +56,8 @@ void RoomConnection::Run() {
     }
 }
 
+/// Enters the room and receives messages until the connection ends. Returns false if the server has refused
+/// to let the player in: connecting again would be useless then.
 bool RoomConnection::EnterAndReceive(WebSocketClient& socket) {
     const auto limit = std::chrono::steady_clock::now() + AnswerLimit;
     std::string message;
@@ -76,7 +78,7 @@ bool RoomConnection::EnterAndReceive(WebSocketClient& socket) {
 
     // The first message can also describe sounds, so it's passed on like all others.
     do {
-        m_received(message);
+        m_onMessage(message);
     } while (socket.Receive(message));
     return Reconnect;
 }

@@ -14,24 +14,22 @@ class WebSocketClient;
 /// described in outside/server/rooms/Rooms.h.
 class RoomConnection {
 public:
-    /// Connects on a thread of its own. Each new connection begins with `greeting`. `received` is called on
+    /// Connects on a thread of its own. Each new connection begins with `greeting`. `onMessage` is called on
     /// that thread for every message from the server.
-    RoomConnection(std::string greeting, std::function<void(std::string& message)> received);
-    /// Ends the connection. After this, `received` isn't called any more.
+    RoomConnection(std::string greeting, std::function<void(std::string& message)> onMessage);
+    /// Ends the connection. After this, `onMessage` isn't called any more.
     ~RoomConnection();
 
-    /// Sends a message, or drops it if there is no connection. Binary messages are also dropped while an
+    /// Sends a message, or drops it if there is no connection. Voice packets are also dropped while an
     /// earlier message is still being sent.
-    void Send(std::string_view message, bool binary = false);
+    void Send(std::string_view message, bool isVoicePacket = false);
 
 private:
     void Run();
-    /// Enters the room and receives messages until the connection ends. Returns false if the server has
-    /// refused to let the player in: connecting again would be useless then.
     bool EnterAndReceive(WebSocketClient& socket);
 
     const std::string m_greeting;
-    const std::function<void(std::string&)> m_received;
+    const std::function<void(std::string&)> m_onMessage;
     /// Protects `m_isEnding`, `m_isInRoom` and `m_socket`.
     std::mutex m_mutex;
     /// Notified when `m_isEnding` has changed.

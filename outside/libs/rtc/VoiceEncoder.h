@@ -25,15 +25,15 @@ public:
     std::string_view NextPacket();
 
 private:
-    static constexpr int Rate = 48000;
-    static constexpr size_t PacketSamples = Rate / 50;
+    static constexpr int SampleRate = 48000;
+    static constexpr size_t PacketSamples = SampleRate / 50;
 
     std::mutex m_mutex;
     bool m_muted = false;
     /// Ring buffer for 0.2 seconds. New samples overwrite the oldest ones.
     std::array<int16_t, 10 * PacketSamples> m_samples{};
     /// Numbers of samples that were written and read since the beginning.
-    size_t m_written = 0, m_read = 0;
+    size_t m_writtenCount = 0, m_readCount = 0;
 
     std::unique_ptr<OpusEncoder, void (*)(OpusEncoder*)> m_encoder;
     std::array<unsigned char, 1275> m_packet{};

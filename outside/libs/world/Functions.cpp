@@ -13,6 +13,7 @@ using nlohmann::json;
 namespace {
 
 json TextOrNull(const char* text) { return text ? json(text) : json(); }
+/// Returns the first `count` values as a JSON array.
 template <typename T>
 json List(const T* values, int32_t count) {
     return std::vector<T>(values, values + std::max(count, 0));
@@ -36,13 +37,13 @@ int32_t AskServerAndWait(const char* function, json arguments, void** buffer, in
     return 1;
 }
 
-/// Returns the bytes of a recording. If it's too long for a message, returns one byte more than allowed, so
+/// Returns the recorded sound of a voice message. If it's too long, returns one byte more than allowed, so
 /// that the server refuses it. Returns an empty string if the file can't be read.
 std::string ReadRecording(const char* path) {
-    constexpr std::streamsize Most = (2 << 20) + 1;
+    constexpr std::streamsize MostAllowed = 2 << 20, MostRead = MostAllowed + 1;
     std::ifstream file(path ? path : "", std::ios::binary);
-    std::string bytes(Most, '\0');
-    file.read(bytes.data(), Most);
+    std::string bytes(MostRead, '\0');
+    file.read(bytes.data(), MostRead);
     bytes.resize(static_cast<size_t>(file.gcount()));
     return bytes;
 }
@@ -126,6 +127,7 @@ void world_create_role(const char* name, uint64_t staticId, int32_t gender, uint
                TextOrNull(surfaceEx)},
               cb, host);
 }
+// The role keeps everything for which the server gets null, and its faces if the list is empty.
 void world_change_role(const char* name, int32_t hasStaticId, uint64_t staticId, int32_t hasGender,
                        int32_t gender, int32_t hasFaceModeId, uint32_t faceModeId, const uint8_t* faces,
                        int32_t facesLen, const char* equipment, const char* surfaceEx, result_cb cb,
@@ -137,6 +139,7 @@ void world_change_role(const char* name, int32_t hasStaticId, uint64_t staticId,
               cb, host);
 }
 void world_active_role(result_cb cb, void* host) { AskServer(__func__, {}, cb, host); }
+// Leaves `out` unchanged and returns 0 if the server sends no id.
 int32_t world_get_current_role_id(uint64_t* out) {
     const std::string id = World::Get().RequestAndWait(__func__, json::array()).value_or("");
     const auto parsed = std::from_chars(id.data(), id.data() + id.size(), *out);

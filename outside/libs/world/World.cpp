@@ -24,6 +24,8 @@ constexpr int QueueConnectFailed = 20001, QueueDisconnected = 20002, ReconnectFa
 /// How long the server may take to accept a connection or a login, or to let the client continue after its
 /// connection has broken.
 constexpr auto AnswerLimit = 10s;
+/// How long RequestAndWait() may block the client.
+constexpr auto LongestBlock = 2s;
 /// Id of requests that the server doesn't respond to.
 constexpr int NoResponse = 0;
 /// Time before each attempt to reconnect.
@@ -64,6 +66,7 @@ uint64_t World::ServerTime() const { return m_timeKnown ? UtcMilliseconds() + m_
 // --- On the thread that calls frame_update()
 
 void World::Login(json arguments) {
+    // A new login ends the previous visit.
     End();
     arguments.push_back(qelb::Option("device_name"));
     uint64_t visit;
@@ -77,6 +80,8 @@ void World::Login(json arguments) {
     m_thread = std::thread([this, visit, login] { Run(visit, login); });
 }
 
+// `callback` gets the response, or an error, in a later frame_update(). `recording`: the sound of a voice
+// message, if the request sends one.
 void World::SendRequest(const char* call, json arguments, result_cb callback, void* host,
                         const std::optional<std::string>& recording) {
     const uint64_t id = ++m_lastId;
@@ -116,13 +121,16 @@ std::optional<std::string> World::RequestAndWait(const char* call, json argument
     BlockingRequest& request = m_blockingRequests[id];
     if (isSent) {
         const auto isAnsweredOrLost = [&] { return request.answered || !m_acceptsRequests; };
-        m_changed.wait_for(lock, 2s, isAnsweredOrLost);
+        m_changed.wait_for(lock, LongestBlock, isAnsweredOrLost);
     }
+    // Without a response, this is `std::nullopt`.
     std::optional<std::string> data = std::move(request.data);
     m_blockingRequests.erase(id);
     return data;
 }
 
+/// Sends a message. Returns the connection that was used, or null if the message wasn't sent. `recording`:
+/// the sound of a voice message, if the request sends one.
 std::shared_ptr<WebSocketClient> World::Send(const json& message,
                                              const std::optional<std::string>& recording) {
     std::string request = ToText(message);
@@ -157,10 +165,12 @@ void World::Disconnect() {
 }
 
 void World::End() {
+    // This ends the visit, and with it the thread.
     Disconnect();
     if (m_thread.joinable()) m_thread.join();
 }
 
+/// Fails the open requests that were sent on `socket`, or all open requests if `socket` is null.
 void World::FailRequests(const WebSocketClient* socket) {
     for (const auto& [id, request] : m_openRequests) {
         const bool isAffected = !socket || request.socket == socket;
@@ -168,6 +178,7 @@ void World::FailRequests(const WebSocketClient* socket) {
     }
 }
 
+/// Completes a request with an error in the next frame_update().
 void World::FailRequestLater(uint64_t id) {
     qelb::Post([this, id] { CompleteRequest(id, ConnectError, std::nullopt); });
 }
@@ -202,6 +213,7 @@ void World::DeliverEvent(const std::string& kind, int type, int error, int detai
 
 // --- On the visit's thread
 
+/// Runs a whole visit: from the login until the connection has ended for good.
 void World::Run(uint64_t visit, const std::string& login) {
     Time limit = std::chrono::steady_clock::now() + AnswerLimit;
     std::shared_ptr<WebSocketClient> socket = Connect(visit, limit);
@@ -241,6 +253,8 @@ void World::Run(uint64_t visit, const std::string& login) {
     }
 }
 
+/// Opens a new connection to the server. Returns null if the server doesn't answer in time, or if the visit
+/// is over.
 std::shared_ptr<WebSocketClient> World::Connect(uint64_t visit, Time limit) {
     const auto socket = std::make_shared<WebSocketClient>();
     // Store the connection before it's open, so that Disconnect() can end the attempt.
@@ -250,10 +264,14 @@ std::shared_ptr<WebSocketClient> World::Connect(uint64_t visit, Time limit) {
         if (isOver) return nullptr;
         m_socket = socket;
     }
-    const bool isConnected = socket->Connect(qelb::Option("business_domain") + "/world", limit);
+    const std::string serverAddress = qelb::Option("business_domain");
+    const bool isConnected = socket->Connect(serverAddress + "/world", limit);
     return isConnected ? socket : nullptr;
 }
 
+/// Continues a visit after its connection has broken. Returns null if the server doesn't know the visit any
+/// more, or can't be reached within `reconnectSeconds`. `resume`: the text from the server that identifies
+/// the visit.
 std::shared_ptr<WebSocketClient> World::Reconnect(uint64_t visit, const std::string& resume) {
     PostEvent(visit, Reconnecting);
     const Time end = std::chrono::steady_clock::now() + std::chrono::seconds(reconnectSeconds);
@@ -270,8 +288,8 @@ std::shared_ptr<WebSocketClient> World::Reconnect(uint64_t visit, const std::str
 
         const json head =
             json::parse(response.substr(0, response.find('\n')), nullptr, /*allow_exceptions=*/false);
-        // The server refuses to continue the visit, so don't try again.
         const bool isAccepted = head.is_object() && Number(head, "status") == 0;
+        // The server refuses to continue the visit, so don't try again.
         if (!isAccepted) break;
 
         AllowRequests(visit);
@@ -282,28 +300,35 @@ std::shared_ptr<WebSocketClient> World::Reconnect(uint64_t visit, const std::str
     return nullptr;
 }
 
+/// Waits for a moment before the next attempt to reconnect. Returns false at once if the visit is over.
 bool World::PauseBeforeReconnecting(uint64_t visit) {
     std::unique_lock lock(m_mutex);
+    // Disconnect() changes `m_visit` and ends the pause.
     const bool isOver = m_changed.wait_for(lock, ReconnectPause, [&] { return visit != m_visit; });
     return !isOver;
 }
 
+/// Lets the client send requests from now on, unless the visit is over.
 void World::AllowRequests(uint64_t visit) {
     std::lock_guard lock(m_mutex);
     const bool isOver = visit != m_visit;
     m_acceptsRequests = !isOver;
 }
 
+/// Stops the client from sending more requests, and fails the open ones that were sent on `socket`.
 void World::StopRequests(uint64_t visit, std::shared_ptr<WebSocketClient> socket) {
     {
         std::lock_guard lock(m_mutex);
         if (visit == m_visit) m_acceptsRequests = false;
     }
+    // Wake up RequestAndWait(): its response won't arrive any more.
     m_changed.notify_all();
-    // Keep the connection until its requests have failed, so that no new one gets the same address in memory.
+    // FailRequests() compares pointers. Keep the connection until then, or a new one could be created at the
+    // same address in memory, and its requests would fail, too.
     qelb::Post([this, socket = std::move(socket)] { FailRequests(socket.get()); });
 }
 
+/// Passes the event or response in `message` on to the client. Returns the message's first line, parsed.
 json World::DispatchMessage(uint64_t visit, std::string message) {
     const size_t lineLength = std::min(message.find('\n'), message.size());
     json head = json::parse(std::string_view(message).substr(0, lineLength), nullptr,
@@ -374,7 +399,7 @@ void World::PostEvent(uint64_t visit, int type, int error) {
     qelb::Post([=, this] {
         // The client may have ended the visit in the meantime.
         if (visit != m_visit) return;
-        // The event for a failed login always has a text as its data. Here, it's empty.
+        // The client reads a text from the event for a failed login, so pass an empty one.
         std::optional<std::string> data;
         if (type == LoginFailed) data = "";
         constexpr int NoDetail = 0;
@@ -388,6 +413,7 @@ extern "C" {
 
 int32_t qelb_open_requests(void) { return static_cast<int32_t>(World::Get().OpenRequestCount()); }
 
+// Sends the client an event, as if it came from the server.
 void qelb_push_event(const char* kind, int32_t type, int32_t errorCode, int32_t detailErrorCode,
                      const void* data, int32_t length) {
     std::optional<std::string> bytes;

@@ -41,6 +41,7 @@ public:
 
     /// Connects to the server and logs in. Progress and result arrive as events.
     void Login(nlohmann::json arguments);
+    /// `recording`: the sound of a voice message. Other requests have none.
     void SendRequest(const char* call, nlohmann::json arguments, result_cb callback, void* host,
                      const std::optional<std::string>& recording = {});
     /// Sends a request that has no response.
@@ -84,31 +85,19 @@ private:
     };
 
     void CompleteRequest(uint64_t id, int status, const std::optional<std::string>& data);
-    /// Completes a request with an error in the next frame_update().
     void FailRequestLater(uint64_t id);
-    /// Fails the open requests that were sent on `socket`, or all open requests if `socket` is null.
     void FailRequests(const WebSocketClient* socket = nullptr);
-    /// Sends a message. Returns the connection that was used, or null if the message wasn't sent.
     std::shared_ptr<WebSocketClient> Send(const nlohmann::json& message,
                                           const std::optional<std::string>& recording = {});
 
     // --- On the visit's thread
 
-    /// Runs a whole visit: from the login until the connection has ended for good.
     void Run(uint64_t visit, const std::string& login);
-    /// Opens a new connection to the server. Returns null if the server doesn't answer in time, or if the
-    /// visit is over.
     std::shared_ptr<WebSocketClient> Connect(uint64_t visit, Time limit);
-    /// Continues a visit after its connection has broken. Returns null if the server doesn't know the visit
-    /// any more, or can't be reached within `reconnectSeconds`.
     std::shared_ptr<WebSocketClient> Reconnect(uint64_t visit, const std::string& resume);
-    /// Waits for a moment before the next attempt to reconnect. Returns false at once if the visit is over.
     bool PauseBeforeReconnecting(uint64_t visit);
-    /// Lets the client send requests from now on, unless the visit is over.
     void AllowRequests(uint64_t visit);
-    /// Stops the client from sending more requests, and fails the open ones that were sent on `socket`.
     void StopRequests(uint64_t visit, std::shared_ptr<WebSocketClient> socket);
-    /// Passes the event or response in `message` on to the client. Returns the message's first line, parsed.
     nlohmann::json DispatchMessage(uint64_t visit, std::string message);
     void DispatchEvent(uint64_t visit, const std::string& kind, const nlohmann::json& head,
                        std::optional<std::string> data);

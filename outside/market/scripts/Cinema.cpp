@@ -26,6 +26,7 @@ void Cinema::CreateScreen() {
     sound->radius = 5;
 
     m_screen = picture.AddComponent<FilmScreen>();
+    // The notice says that the film will begin soon.
     const auto hideNotice = [this] { Owner().Find("Notice")->SetActive(false); };
     // Synchronise again each time the film starts over, since it falls behind when a frame takes very long.
     const auto startOver = [this] {
@@ -37,6 +38,8 @@ void Cinema::CreateScreen() {
     m_screen->OnEnd = {this, startOver};
 }
 
+/// Jumps to a position that depends only on the date and time, so that all visitors see the same part of the
+/// film.
 void Cinema::SyncToClock() {
     const int64_t now = engine::Application::Get().clock.UtcMilliseconds();
     // Both times are in milliseconds. If the film's length is unknown, it's 0 or -1.

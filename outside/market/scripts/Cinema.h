@@ -17,8 +17,6 @@ public:
 private:
     void Show() override;
     void CreateScreen();
-    /// Jumps to a position that depends only on the date and time, so that all visitors see the same part of
-    /// the film.
     void SyncToClock();
 
     engine::Ref<Telvo::VR::Vask::FilmScreen> m_screen;

@@ -34,28 +34,31 @@ void Mascot::SmoothedValue::MoveTowards(Vector3 goal, float pace, float seconds)
 
 void Mascot::OnStarted() {
     m_robot = Owner().GetComponentBelow<nollo_jiqiren_controller>(/*withInactive=*/true);
+    // The robot belongs to the assistant, the character who answers visitors' questions. It appears when she
+    // reports that she is here.
     m_robot->Owner().SetActive(false);
 
-    constexpr bool Immediately = true;
     engine::MessageBus& bus = engine::MessageBus::Get();
     const auto onAssistant = [this](const engine::Ref<engine::SceneObject>& assistant) {
         if (assistant) FollowAssistant(*assistant);
     };
-    bus.Subscribe(AssistantMessages::AssistantIsHere, {this, onAssistant}, Immediately);
-    bus.Subscribe(AssistantMessages::AssistantPointsAt, {this, &Mascot::PointAt}, Immediately);
+    bus.Subscribe(AssistantMessages::AssistantIsHere, {this, onAssistant}, engine::Immediately);
+    bus.Subscribe(AssistantMessages::AssistantPointsAt, {this, &Mascot::PointAt}, engine::Immediately);
 }
 
+// Called once a second while the assistant is in the space.
 void Mascot::FollowAssistant(engine::SceneObject& assistant) {
     // Offset from the assistant: to her left, and below the text over her head.
     constexpr Vector3 Beside{-0.85f, 1.22f, 0.25f};
     m_assistant = &assistant;
     m_assistantSeen = engine::Now();
-    if (m_robot->Owner().Active()) return;
+    const bool isRobotVisible = m_robot->Owner().Active();
+    if (isRobotVisible) return;
 
     // Let the robot appear beside her. It's at rest, and grows from nothing.
     const engine::Transform& her = assistant.Transform();
-    m_beside = her.Rotation() * Beside;
-    m_place = {.value = her.Position() + m_beside, .speed = {}};
+    m_offsetFromAssistant = her.Rotation() * Beside;
+    m_place = {.value = her.Position() + m_offsetFromAssistant, .speed = {}};
     m_heading = {.value = her.Euler(), .speed = {}};
     m_size = {};
     m_robot->Owner().SetActive(true);
@@ -66,8 +69,8 @@ void Mascot::PointAt(const Vector3& position) {
     constexpr double Seconds = 5;
     m_target = position;
     m_pointsUntil = engine::Now() + Seconds;
-    m_nextGestureUntil = m_pointsUntil;
-    m_nextGesture = &nollo_jiqiren_controller::Zhishifangxiang;
+    m_latestGestureStart = m_pointsUntil;
+    m_nextGesture = &nollo_jiqiren_controller::Zhishifangxiang;  // pointing ahead
 }
 
 void Mascot::OnFrame() {
@@ -92,27 +95,28 @@ void Mascot::LookAround() {
     FindNearestVisitor();
 
     const bool isPointing = engine::Now() < m_pointsUntil;
-    if (!m_nearest || isPointing) return;
-    const bool isGreeted = std::ranges::find(m_greeted, m_nearest) != m_greeted.end();
+    if (!m_nearestVisitor || isPointing) return;
+    const bool isGreeted = std::ranges::find(m_greeted, m_nearestVisitor) != m_greeted.end();
     if (isGreeted) return;
-    m_greeted.push_back(m_nearest);
-    m_nextGesture = &nollo_jiqiren_controller::Dazhaohu;
-    m_nextGestureUntil = engine::Now() + GreetingTimeout;
+    m_greeted.push_back(m_nearestVisitor);
+    m_nextGesture = &nollo_jiqiren_controller::Dazhaohu;  // greeting
+    m_latestGestureStart = engine::Now() + GreetingTimeout;
 }
 
+/// Sets `m_nearestVisitor`, to null if no visitor is closer than `Near`.
 void Mascot::FindNearestVisitor() {
     // Prefer the local player to other visitors.
     const auto& me = GlobalData::Instance().Me;
-    m_nearest = me ? me->Avatar : nullptr;
-    if (m_nearest && HorizontalDistance(*this, *m_nearest) < Near) return;
+    m_nearestVisitor = me ? me->Avatar : nullptr;
+    if (m_nearestVisitor && HorizontalDistance(*this, *m_nearestVisitor) < Near) return;
 
-    m_nearest = nullptr;
-    float nearest = Near;
+    m_nearestVisitor = nullptr;
+    float shortestDistance = Near;
     for (NetworkAvatar* person : engine::Scenes::Get().FindAll<NetworkAvatar>()) {
         const float distance = HorizontalDistance(*this, *person);
-        if (distance >= nearest) continue;
-        nearest = distance;
-        m_nearest = person;
+        if (distance >= shortestDistance) continue;
+        shortestDistance = distance;
+        m_nearestVisitor = person;
     }
 }
 
@@ -129,32 +133,39 @@ void Mascot::Move() {
     // Turn, the shorter way round.
     Vector3 direction = DirectionToFace(isAssistantHere, isPointing);
     direction.y = 0;
-    if (direction.Length() > 0.1f) {
+    const bool hasDirection = direction.Length() > 0.1f;
+    if (hasDirection) {
         const float goalAngle = std::atan2(direction.x, direction.z) * engine::RadiansToDegrees;
         const float turn = std::remainder(goalAngle - m_heading.value.y, 360.0f);
         m_heading.MoveTowards({0, m_heading.value.y + turn, 0}, Calm, seconds);
     }
 
     // Stay beside the assistant. If she is gone, stay in place and shrink.
-    Vector3 goalPosition = isAssistantHere ? m_assistant->Transform().Position() + m_beside : m_place.value;
+    Vector3 goalPosition =
+        isAssistantHere ? m_assistant->Transform().Position() + m_offsetFromAssistant : m_place.value;
     if (isPointing) goalPosition = goalPosition + direction.Normalised() * PointingDistance;
     m_place.MoveTowards(goalPosition, Calm, seconds);
     m_size.MoveTowards(isAssistantHere ? Vector3::One() : Vector3{}, Lively, seconds);
-
-    // Gestures also turn the robot. Subtract that rotation, so that the robot ends up facing `m_heading`.
-    const float gestureRotation = m_robot->Transform().LocalRotation().EulerAngles().y;
-    Transform().SetPosition(m_place.value);
-    Transform().SetEuler({0, m_heading.value.y - gestureRotation, 0});
-    Transform().SetLocalScale(Vector3::One() * std::max(m_size.value.x, 0.01f));
+    ApplyPose();
 
     const bool hasVanished = !isAssistantHere && m_size.value.x < 0.02f;
     if (hasVanished) m_robot->Owner().SetActive(false);
 }
 
+/// Places the robot according to `m_place`, `m_heading` and `m_size`.
+void Mascot::ApplyPose() {
+    // Gestures also turn the robot. Subtract that rotation, so that the robot ends up facing `m_heading`.
+    const float gestureRotation = m_robot->Transform().LocalRotation().EulerAngles().y;
+    Transform().SetPosition(m_place.value);
+    Transform().SetEuler({0, m_heading.value.y - gestureRotation, 0});
+    constexpr float SmallestScale = 0.01f;
+    Transform().SetLocalScale(Vector3::One() * std::max(m_size.value.x, SmallestScale));
+}
+
 /// Returns the direction in which the robot should look. Returns a zero vector if it doesn't matter.
 Vector3 Mascot::DirectionToFace(bool isAssistantHere, bool isPointing) const {
     if (isPointing) return m_target - m_place.value;
-    if (m_nearest) return m_nearest->Transform().Position() - m_place.value;
+    if (m_nearestVisitor) return m_nearestVisitor->Transform().Position() - m_place.value;
     if (isAssistantHere) return m_assistant->Transform().Forward();
     return {};
 }
@@ -165,7 +176,7 @@ void Mascot::PlayNextGesture() {
     if (isPlayingGesture) return;
 
     const Gesture gesture = std::exchange(m_nextGesture, nullptr);
-    const bool isInTime = engine::Now() < m_nextGestureUntil;
+    const bool isInTime = engine::Now() < m_latestGestureStart;
     if (isInTime) (m_robot.Get()->*gesture)();
 }
 

@@ -30,6 +30,7 @@ private:
     void LookAround();
     void FindNearestVisitor();
     void Move();
+    void ApplyPose();
     engine::Vector3 DirectionToFace(bool isAssistantHere, bool isPointing) const;
     void PlayNextGesture();
 
@@ -37,7 +38,7 @@ private:
     engine::Ref<engine::SceneObject> m_assistant;
     /// Offset from the assistant to the robot. It's set when the robot appears, and doesn't change when she
     /// turns.
-    engine::Vector3 m_beside;
+    engine::Vector3 m_offsetFromAssistant;
     /// Times in seconds. `m_assistantSeen`: when the assistant last reported that she is here.
     /// `m_lastSearch`: when the robot last looked for visitors. `m_pointsUntil`: when the robot stops
     /// pointing.
@@ -45,13 +46,13 @@ private:
     /// The position at which the robot points.
     engine::Vector3 m_target;
     /// The visitor at whom the robot looks. Null if nobody is near.
-    Person m_nearest;
+    Person m_nearestVisitor;
     /// Visitors who have been greeted and are still near.
     std::vector<Person> m_greeted;
-    /// `m_nextGesture`: the gesture to play once the current one has ended, or null. `m_nextGestureUntil`:
+    /// `m_nextGesture`: the gesture to play once the current one has ended, or null. `m_latestGestureStart`:
     /// time in seconds after which `m_nextGesture` is dropped.
     Gesture m_nextGesture = nullptr;
-    double m_nextGestureUntil = 0;
+    double m_latestGestureStart = 0;
     /// Position, rotation and scale of the robot. The rotation is in degrees, and only its y is used.
     SmoothedValue m_place, m_heading, m_size;
 };

@@ -38,6 +38,7 @@ Colour StageColour(double place) {
 
 }  // namespace
 
+// Stores a parameter in the member with the same name, and shows the result.
 void Script::UpdateScriptValue(const std::string& varName,
                                const Telvo::Zuzi::QEL::SCSceneLoader::SCValue& varValue,
                                const OnComplete& onComplete) {
@@ -120,6 +121,7 @@ void Stage::Animate() {
 
 SCRIPT_MODULE("Telvo.Zuzi.QEL.SCScripts", table) {
     using namespace Telvo::Zuzi::QEL::SCSceneLoader;
+    // Each attribute makes a member a parameter, and tells scene editors how to show it.
     const SCComponentParamAttribute text(SCParamType::Text), number(SCParamType::RangeInt),
         film(SCParamType::Video);
     table.Add<Market::Stall>().Annotate("title", text).Annotate("awning", text).Annotate("goods", number);

@@ -11,10 +11,13 @@ std::vector<Garment> ReadClothes(const std::filesystem::path& contentFolder) {
     // If the server has no content folder, the table is missing: return an empty list.
     const auto table = nlohmann::json::parse(text.empty() ? "[]" : text);
     std::vector<Garment> clothes;
-    // The table is an array of arrays of rows.
+    // The client requires that this table is an array of arrays of rows.
     for (const auto& rows : table) {
         for (const auto& row : rows)
-            clothes.push_back({row.at("staticID"), row.at("equipType"), row.at("resModel1"), row.at("resModel2")});
+            clothes.push_back({.id = row.at("staticID"),
+                               .type = row.at("equipType"),
+                               .female = row.at("resModel1"),
+                               .male = row.at("resModel2")});
     }
     return clothes;
 }

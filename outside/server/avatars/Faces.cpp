@@ -42,18 +42,20 @@ Json Faces::RandomFace(const std::string& seed) const {
         // Prefer values far from the middle. Near the middle, all faces would look alike.
         const double fromMiddle = looks::Chance::FarFromZero(double(random()) / double(random.max()));
         const double share = (1 + fromMiddle) / 2;  // from -1..1 to 0..1
-        Apply(face, control, share);
+        ApplyControl(face, control, share);
     }
     return face;
 }
 
 void Faces::SetControl(Json& face, const std::string& name, double share) const {
     for (const looks::Control& control : m_controls) {
-        if (NameOf(control) == name) Apply(face, control, std::clamp(share, 0.0, 1.0));
+        if (NameOf(control) == name) ApplyControl(face, control, std::clamp(share, 0.0, 1.0));
     }
 }
 
-void Faces::Apply(Json& face, const looks::Control& control, double share) {
+/// Sets one control of the avatar editor in `face`. `share`: 0 for the control's lower limit, 1 for the upper
+/// one.
+void Faces::ApplyControl(Json& face, const looks::Control& control, double share) {
     // Both arrays have an element for each bone, in the same order.
     Json &bones = face.at("m_name"), &changes = face.at("m_faceNodeDatas");
     const size_t index = size_t(std::find(bones.begin(), bones.end(), control.bone) - bones.begin());

@@ -26,7 +26,7 @@ public:
     void SetControl(Json& face, const std::string& control, double share) const;
 
 private:
-    static void Apply(Json& face, const looks::Control& control, double share);
+    static void ApplyControl(Json& face, const looks::Control& control, double share);
 
     std::vector<looks::Control> m_controls;
 };

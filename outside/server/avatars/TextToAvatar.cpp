@@ -21,7 +21,7 @@ constexpr Part Parts[] = {{30, "hair", true},       {102, "top", true},   {104, 
                           {106, "shoes", true},     {103, "coat", false}, {101, "hat", false},
                           {2003, "glasses", false}, {2008, "bag", false}};
 
-/// Returns the part for items of this type, or null if avatars don't wear such items.
+/// Returns the part of an avatar where it wears items of this type, or null if avatars don't wear such items.
 const Part* FindPart(int type) {
     for (const Part& part : Parts) {
         if (part.type == type) return &part;
@@ -57,6 +57,7 @@ bool AreClose(const std::string& between) {
 TextToAvatar::TextToAvatar(const ServerOptions& options, const Faces& faces)
     : m_words(options, "words.json"), m_clothes(ReadClothes(options.contentFolder)), m_faces(faces) {}
 
+/// Returns the words of the sentence that words.json has, in order.
 std::vector<TextToAvatar::Word> TextToAvatar::FindWords(const std::string& sentence) {
     const Json& known = m_words.Read();
     std::vector<Word> found;
@@ -77,12 +78,14 @@ std::vector<TextToAvatar::Word> TextToAvatar::FindWords(const std::string& sente
             position = longest.to;
             found.push_back(std::move(longest));
         } else {
-            ++position;
+            ++position;  // no word matches inside a character of several bytes
         }
     }
     return found;
 }
 
+/// Finds the known words in a sentence, and marks those that the user doesn't want (`isUnwanted`). Leaves out
+/// the words that express the wish itself, such as "不要" ("don't want").
 std::vector<TextToAvatar::Word> TextToAvatar::ResolveNegations(const std::string& sentence) {
     const std::vector<Word> words = FindWords(sentence);
     // Returns whether there is a word `i` that is in the same clause as the word before it.
@@ -109,8 +112,8 @@ std::vector<TextToAvatar::Word> TextToAvatar::ResolveNegations(const std::string
             continue;
         }
 
-        const bool isPositive = words[i].meaning == true;
-        if (isPositive) {
+        const bool isPositiveWish = words[i].meaning == true;
+        if (isPositiveWish) {
             wish = Wanted;
             continue;
         }
@@ -118,19 +121,24 @@ std::vector<TextToAvatar::Word> TextToAvatar::ResolveNegations(const std::string
         // Usually, a negative wish refers to the words after it, as in "不要帽子" ("no hat").
         const bool isFirstInClause = clauseBegin == found.size();
         const bool isBeforeWord = continuesClause(i + 1) && words[i + 1].kind != "wishes";
-        if (wish != None || isFirstInClause || isBeforeWord) {
+        const bool refersToNextWords = wish != None || isFirstInClause || isBeforeWord;
+        if (refersToNextWords) {
             wish = Unwanted;
             continue;
         }
 
         // At the end of a clause, a negative wish refers to all words before it, as in "把眼镜摘掉" ("take
         // the glasses off"). Genders are never unwanted here: they only say who the person is.
-        for (; clauseBegin < found.size(); ++clauseBegin)
-            found[clauseBegin].isUnwanted = found[clauseBegin].kind != "genders";
+        for (size_t word = clauseBegin; word < found.size(); ++word)
+            found[word].isUnwanted = found[word].kind != "genders";
+        clauseBegin = found.size();  // what follows is read like a new clause
     }
     return found;
 }
 
+/// Makes the person wear one item from the list `itemIds`: the one that the person wears already, otherwise
+/// the first one that exists for the person's gender. Returns the part of the avatar where the item is worn,
+/// such as "top", or an empty string if there is no such item.
 std::string TextToAvatar::Wear(Person& person, const Json& itemIds) const {
     const Garment* firstAvailable = nullptr;
     for (const Json& id : itemIds) {
@@ -141,25 +149,28 @@ std::string TextToAvatar::Wear(Person& person, const Json& itemIds) const {
         if (!firstAvailable) firstAvailable = &*item;
 
         const std::string part = PartName(item->type);
-        // If the person already wears one of the items, keep it.
         const bool isWorn = person.parts.contains(part) && person.parts[part].at("asset_id") == item->id;
         if (isWorn) return part;
     }
     if (!firstAvailable) return "";
 
     const std::string part = PartName(firstAvailable->type);
+    constexpr int ItemsOwnColour = 0;
     if (!part.empty()) {
-        person.parts[part] = {
-            {"asset_id", firstAvailable->id}, {"name", firstAvailable->Model(person.gender)}, {"Stamp", 0}};
+        person.parts[part] = {{"asset_id", firstAvailable->id},
+                              {"name", firstAvailable->Model(person.gender)},
+                              {"Stamp", ItemsOwnColour}};
     }
     return part;
 }
 
-bool TextToAvatar::TakeOff(Person& person, const Json& things) const {
+/// Takes off what the person wears on one part, such as the hat. `itemIds`: ids of items for this part.
+/// Returns false if everybody must wear something there, or if no such item exists.
+bool TextToAvatar::TakeOff(Person& person, const Json& itemIds) const {
     // All these items are for the same part, so the first one that is found tells the part.
     for (const Garment& item : m_clothes) {
         const Part* part = FindPart(item.type);
-        const bool isListed = std::find(things.begin(), things.end(), item.id) != things.end();
+        const bool isListed = std::find(itemIds.begin(), itemIds.end(), item.id) != itemIds.end();
         if (!part || !isListed) continue;
         if (part->isNeeded) return false;
 
@@ -169,13 +180,14 @@ bool TextToAvatar::TakeOff(Person& person, const Json& things) const {
     return false;
 }
 
+/// Replaces the models of all clothes by those for the person's gender.
 void TextToAvatar::FitClothesToGender(Person& person) const {
     // List the names first, because the loop below changes `person.parts`.
-    std::vector<std::string> names;
-    for (const auto& [name, part] : person.parts.items()) names.push_back(name);
+    std::vector<std::string> partNames;
+    for (const auto& [partName, part] : person.parts.items()) partNames.push_back(partName);
 
-    for (const std::string& name : names) {
-        Json& part = person.parts[name];
+    for (const std::string& partName : partNames) {
+        Json& part = person.parts[partName];
         const auto item = std::find_if(m_clothes.begin(), m_clothes.end(),
                                        [&](const Garment& one) { return one.id == part.at("asset_id"); });
         if (item == m_clothes.end()) continue;
@@ -194,9 +206,9 @@ void TextToAvatar::FitClothesToGender(Person& person) const {
         const Json colour = part.at("Stamp");
         const bool isReplaced = !Wear(person, replacements).empty();
         if (isReplaced)
-            person.parts[name]["Stamp"] = colour;
+            person.parts[partName]["Stamp"] = colour;
         else
-            person.parts.erase(name);
+            person.parts.erase(partName);
     }
 }
 
@@ -207,7 +219,7 @@ TextToAvatar::Person TextToAvatar::RandomPerson(const std::string& user, const s
         if (word.kind == "genders" && !word.isUnwanted) person.gender = word.meaning;
     }
 
-    // Choose a random item for each part that needs one.
+    // Choose a random item for each part where every avatar must wear something.
     for (const Part& part : Parts) {
         if (!part.isNeeded) continue;
         std::vector<int> available;
@@ -223,9 +235,13 @@ TextToAvatar::Person TextToAvatar::RandomPerson(const std::string& user, const s
     return person;
 }
 
+/// Changes the person's gender if one of the words names it, and replaces clothes that don't exist for that
+/// gender.
 void TextToAvatar::ApplyGender(Person& person, const std::vector<Word>& words) const {
     for (const Word& word : words) {
-        if (word.kind != "genders" || word.isUnwanted || word.meaning == person.gender) continue;
+        const bool namesOtherGender =
+            word.kind == "genders" && !word.isUnwanted && word.meaning != person.gender;
+        if (!namesOtherGender) continue;
         person.gender = word.meaning;
         FitClothesToGender(person);
     }
@@ -238,7 +254,7 @@ std::vector<std::string> TextToAvatar::ApplySentence(Person& person, const std::
 
     // A colour belongs to the garment right after it, as in "红毛衣" ("a red pullover"). If there is none, it
     // belongs to the garment before it, as in "毛衣换成红色" ("make the pullover red").
-    const auto belongsToNext = [&](size_t i) {
+    const auto isForNextGarment = [&](size_t i) {
         return words[i].kind == "colours" && i + 1 < words.size() && words[i + 1].kind == "clothes" &&
                AreClose(sentence.substr(words[i].to, words[i + 1].from - words[i].to));
     };
@@ -263,12 +279,13 @@ std::vector<std::string> TextToAvatar::ApplySentence(Person& person, const std::
             lastPart.clear();
         } else if (isGarment) {
             lastPart = Wear(person, word.meaning);
-            const bool hasColourBefore = i > 0 && belongsToNext(i - 1);
+            const bool isWorn = !lastPart.empty();
+            const bool hasColourBefore = i > 0 && isForNextGarment(i - 1);
             if (hasColourBefore) paintLastPart(words[i - 1]);
-            if (!lastPart.empty()) understood.push_back(word.text);
+            if (isWorn) understood.push_back(word.text);
         } else if (word.kind == "colours") {
             // If the colour belongs to the next garment, it is used there.
-            if (!belongsToNext(i)) paintLastPart(word);
+            if (!isForNextGarment(i)) paintLastPart(word);
         } else if (word.kind == "faces") {
             for (const auto& [control, share] : word.meaning.items())
                 m_faces.SetControl(person.face, control, share);

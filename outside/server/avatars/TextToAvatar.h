@@ -44,19 +44,10 @@ private:
     };
 
     std::vector<Word> FindWords(const std::string& sentence);
-    /// Returns the known words in a sentence, without those that express wishes, such as "不要" ("don't
-    /// want"). Instead, sets `isUnwanted` for the words to which such a wish refers.
     std::vector<Word> ResolveNegations(const std::string& sentence);
-    /// Makes the person wear the first item in `itemIds`, a list of item ids, that exists for the person's
-    /// gender. Changes nothing if the person already wears an item from the list. Returns the item's part,
-    /// such as "top", or an empty string if there is no such item.
     std::string Wear(Person& person, const Json& itemIds) const;
-    /// Takes off what the person wears on one part, such as the hat. `things`: ids of items for this part.
-    /// Returns false if everybody must wear something there.
-    bool TakeOff(Person& person, const Json& things) const;
+    bool TakeOff(Person& person, const Json& itemIds) const;
     void FitClothesToGender(Person& person) const;
-    /// Changes the person's gender if one of the words names it, and replaces clothes that don't exist for
-    /// that gender.
     void ApplyGender(Person& person, const std::vector<Word>& words) const;
 
     LiveFile m_words;

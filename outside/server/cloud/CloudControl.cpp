@@ -57,7 +57,7 @@ private:
     class Stream;
 
     Reactor* Connect(grpc::CallbackServerContext* context) override;
-    bool Listen(uint16_t wanted, bool secure);
+    bool Listen(uint16_t wantedPort, bool secure);
 
     LocalServer& m_server;
     /// The clients that have sent a request. They get what is pushed.
@@ -71,14 +71,16 @@ private:
 /// then ends. It deletes itself when gRPC doesn't need it any more.
 class CloudControl::Service::Stream : public Reactor {
 public:
-    Stream(Service& service, bool admitted)
-        : m_service(service), m_counted(service.m_server.CountConnection()) {
-        if (admitted)
+    /// Waits for the client's first request. If the client's signature is invalid, ends the stream at once.
+    Stream(Service& service, bool hasValidSignature)
+        : m_service(service), m_countedConnection(service.m_server.CountConnection()) {
+        if (hasValidSignature)
             StartRead(&m_received);
         else
             End({grpc::StatusCode::UNAUTHENTICATED, "the token is missing or wrong"});
     }
 
+    /// Queues the message. Returns at once.
     void Send(const std::string& message) {
         {
             std::lock_guard lock(m_mutex);
@@ -87,6 +89,7 @@ public:
         }
         SendNext();
     }
+    /// Ends the stream when all queued messages are sent. Only the first call has an effect.
     void End(const grpc::Status& status) {
         {
             std::lock_guard lock(m_mutex);
@@ -118,6 +121,7 @@ private:
             Finish(*m_end);
     }
 
+    /// gRPC calls this when a message has arrived. `ok` is false if the client won't send any more.
     void OnReadDone(bool ok) override {
         const bool hasClientFinished = !ok;
         if (hasClientFinished) {
@@ -131,7 +135,7 @@ private:
             if (m_service.requests.size() < m_service.m_server.Options().rememberedRequests)
                 m_service.requests.push_back(request);
 
-            // With its first request, the client gets everything that was pushed before.
+            // With its first request, the client subscribes. Send it everything that was pushed before.
             const bool isFirstRequest = m_service.m_streams.insert(this).second;
             if (isFirstRequest) {
                 for (const std::string& message : m_service.m_pushed) Send(message);
@@ -139,6 +143,7 @@ private:
         }
         StartRead(&m_received);
     }
+    /// gRPC calls this when it has sent `m_sending`. `ok` is false if that has failed.
     void OnWriteDone(bool ok) override {
         {
             std::lock_guard lock(m_mutex);
@@ -148,14 +153,16 @@ private:
         }
         SendNext();
     }
+    /// gRPC calls this when the stream is cancelled, for example because the connection has broken.
     void OnCancel() override {
         {
             std::lock_guard lock(m_mutex);
-            // With an empty queue, End() takes effect without sending anything else.
+            // The client can't get these messages any more, but End() would try to send them first.
             m_queue.clear();
         }
         End(grpc::Status::CANCELLED);
     }
+    /// gRPC calls this last, when it doesn't need the stream any more.
     void OnDone() override {
         {
             std::lock_guard lock(m_service.mutex);
@@ -166,7 +173,7 @@ private:
 
     Service& m_service;
     /// Makes the server count this stream as an open connection.
-    std::shared_ptr<void> m_counted;
+    std::shared_ptr<void> m_countedConnection;
     grpc::ByteBuffer m_received, m_sending;
     /// Protects the members below.
     std::mutex m_mutex;
@@ -177,14 +184,17 @@ private:
     bool m_busy = false;
 };
 
-CloudControl::Service::Service(LocalServer& server, uint16_t wanted, bool secure) : m_server(server) {
+CloudControl::Service::Service(LocalServer& server, uint16_t wantedPort, bool secure) : m_server(server) {
+    // Another program may have taken the wanted port.
     constexpr uint16_t AnyPort = 0;
-    bool isListening = Listen(wanted, secure);
+    bool isListening = Listen(wantedPort, secure);
     if (!isListening) isListening = Listen(AnyPort, secure);
     if (!isListening) throw std::runtime_error("cloud control can't listen on any port");
 }
 
-bool CloudControl::Service::Listen(uint16_t wanted, bool secure) {
+/// Listens on `wantedPort`, or on a free port if it's 0. Stores the actual port in the member `port`. Returns
+/// false if the wanted port is taken.
+bool CloudControl::Service::Listen(uint16_t wantedPort, bool secure) {
     std::shared_ptr<grpc::ServerCredentials> credentials = grpc::InsecureServerCredentials();
     if (secure) {
         // This text contains both the private key and the certificate, and gRPC finds in it what it needs.
@@ -197,17 +207,19 @@ bool CloudControl::Service::Listen(uint16_t wanted, bool secure) {
     grpc::ServerBuilder builder;
     // Don't share the port. Otherwise, two servers could listen on it, and each would get some of the calls.
     builder.AddChannelArgument(GRPC_ARG_ALLOW_REUSEPORT, 0);
-    builder.AddListeningPort("127.0.0.1:" + std::to_string(wanted), credentials, &port);
+    builder.AddListeningPort("127.0.0.1:" + std::to_string(wantedPort), credentials, &port);
     builder.RegisterService(this);
     m_listener = builder.BuildAndStart();
     return m_listener && port != 0;
 }
 
+/// gRPC calls this for each client that connects.
 Reactor* CloudControl::Service::Connect(grpc::CallbackServerContext* context) {
-    const std::string token = ReadMetadata(*context, "token");
-    const std::string signedText = "POST\n/connect\n\nhost:" + ReadMetadata(*context, "domain");
-    const bool isAdmitted = IsValidSignature(token, signedText, m_server.Options());
-    return new Stream(*this, isAdmitted);  // it deletes itself in OnDone()
+    const std::string signature = ReadMetadata(*context, "token"), host = ReadMetadata(*context, "domain");
+    // Clients sign the call like an HTTP request with this method, path and host (see TextToSign()).
+    const std::string signedText = "POST\n/connect\n\nhost:" + host;
+    const bool hasValidSignature = IsValidSignature(signature, signedText, m_server.Options());
+    return new Stream(*this, hasValidSignature);  // it deletes itself in OnDone()
 }
 
 void CloudControl::Service::Push(const std::string& message) {
@@ -228,13 +240,16 @@ CloudControl::~CloudControl() = default;
 uint16_t CloudControl::Port() const { return uint16_t(m_service->port); }
 
 void CloudControl::Push(const std::string& name, const std::string& content) {
+    // The configuration is sent as a task. Clients read only the configuration's name, the content, and the
+    // task's type and status.
     TaskResponse response;
     response.set_result("ok");
     response.set_res_id("1");
     TaskInfo& task = *response.mutable_task_info();
     task.set_task_name(name);
     task.set_config_name(name);
-    task.set_task_type(1);
+    constexpr int ContentIsText = 1;  // not the address of a text
+    task.set_task_type(ContentIsText);
     task.set_task_status("status_issueding");
     task.set_content(content);
     PushBytes(response.SerializeAsString());
@@ -250,9 +265,12 @@ std::vector<std::string> CloudControl::Requests() const {
 }
 
 void PushConfigurations(const LocalServer& server, CloudControl& cloud) {
+    // No packages have to be downloaded in advance.
     cloud.Push("PreloadingPersonalSpace", R"({"resourceDirs":[]})");
+    // The address from which clients download newer versions of their content.
     cloud.Push("hotfix", server.Url("/cdn/telvo/Android"));
-    // Push this configuration last: clients that have it expect to have the others, too.
+    // Push this configuration last. Clients ignore its content, but once they have it, they don't wait for
+    // the others any more.
     cloud.Push("cloud-control-count", "1");
 }
 

@@ -19,8 +19,8 @@ constexpr Beam Beams[] = {{0.10f, 0.50f, 0.61f, 0.0f, 1.00f, 0.55f, 0.20f},
                           {0.70f, 0.42f, 0.71f, 4.4f, 0.55f, 0.30f, 0.95f},
                           {0.90f, 0.50f, 0.56f, 5.2f, 0.20f, 0.85f, 0.65f}};
 constexpr int Sparks = 28;
-/// Height at which the wall ends and the stage begins, from 0 (top) to 1 (bottom).
-constexpr float Floor = 0.78f;
+/// The picture's height at which the wall ends and the stage begins, from 0 (top) to 1 (bottom).
+constexpr float StageTop = 0.78f;
 
 /// Returns the height of a bell curve: 1 at distance 0, 0.25 at distance 1, and nearly 0 from distance 3 on.
 float Falloff(float distance) {
@@ -38,22 +38,28 @@ const std::string& LightShow::Paint(double seconds, float loudness) {
     PaintBackground();
     AddBeams(seconds);
     AddSparks(seconds);
-    ConvertToPicture();
+    ConvertLights();
+    WriteLuma();
     return m_picture;
 }
 
-/// Replaces the last picture by the dark wall and the stage.
+/// Replaces the last picture's lights by a dark bluish wall, which gets brighter downwards, and the stage.
 void LightShow::PaintBackground() {
     for (int row = 0; row < Rows; ++row) {
         const float y = (static_cast<float>(row) + 0.5f) / Rows;
-        const float dusk = y < Floor ? 0.10f * y : 0.05f;
-        for (Light& light : m_lights[row]) light = {0.5f * dusk + 0.02f, 0.4f * dusk + 0.02f, dusk + 0.05f};
+        const bool isWall = y < StageTop;
+        const float glow = isWall ? 0.10f * y : 0.05f;
+        for (Light& light : m_lights[row]) light = {0.5f * glow + 0.02f, 0.4f * glow + 0.02f, glow + 0.05f};
     }
 }
 
+/// Adds the light of all lamps: cones in the air, and pools of light on the stage.
 void LightShow::AddBeams(double seconds) {
-    // Positions are fractions of the picture's height, so the right edge is at this x.
+    // All lengths here are fractions of the picture's height. So x goes from 0 to the aspect ratio.
     constexpr float AspectRatio = static_cast<float>(Width) / Height;
+    // The lamps hang above the picture. `PoolOffset`: how far the middle of a pool of light is below the
+    // stage's top.
+    constexpr float LampHeight = 0.06f, PoolOffset = 0.1f, PoolRadius = 0.06f;
     const float strength = 0.35f + 0.75f * m_flare;
 
     for (const Beam& beam : Beams) {
@@ -61,15 +67,18 @@ void LightShow::AddBeams(double seconds) {
         const float cosine = std::cos(angle), sine = std::sin(angle);
         for (int row = 0; row < Rows; ++row) {
             const float y = (static_cast<float>(row) + 0.5f) / Rows;
-            const bool isAboveStage = y < Floor;
-            // Above the stage, the beam is a cone of haze. On the stage, it is a pool of light.
-            const float depth = std::min(y, Floor + 0.1f) + 0.06f;
+            const float belowLamp = std::min(y, StageTop + PoolOffset) + LampHeight;
             // The beam's x in this row.
-            const float middle = beam.place * AspectRatio + depth * sine / cosine;
-            const float width = isAboveStage ? 0.02f + 0.10f * depth : 0.20f;
-            const float fromPoolMiddle = (y - Floor - 0.1f) / 0.06f;
-            const float brightness =
-                strength * (isAboveStage ? 0.75f - 0.45f * y : 1.1f * Falloff(fromPoolMiddle));
+            const float middle = beam.place * AspectRatio + belowLamp * sine / cosine;
+            // Above the stage, the beam is a cone, which gets wider and darker on its way down.
+            float width = 0.02f + 0.10f * belowLamp;
+            float brightness = strength * (0.75f - 0.45f * y);
+            const bool isOnStage = y >= StageTop;
+            if (isOnStage) {
+                const float fromPoolMiddle = (y - StageTop - PoolOffset) / PoolRadius;
+                width = 0.20f;
+                brightness = strength * (1.1f * Falloff(fromPoolMiddle));
+            }
             for (int column = 0; column < Columns; ++column) {
                 const float x = (static_cast<float>(column) + 0.5f) / Rows;
                 const float glow = brightness * Falloff((x - middle) / width);
@@ -82,45 +91,55 @@ void LightShow::AddBeams(double seconds) {
     }
 }
 
-/// Adds golden sparks that rise from the floor.
+/// Adds sparks that rise from the stage.
 void LightShow::AddSparks(double seconds) {
     for (int i = 0; i < Sparks; ++i) {
-        // The fractional parts of this number's multiples give each spark a speed, place and size of its own.
-        const double seed = i * 0.618034;
-        // How far the spark has risen, from 0 to 1. Then it starts again.
+        // Multiples of the golden ratio have well-mixed fractional parts, so each spark gets a speed, place
+        // and size of its own.
+        constexpr double GoldenRatio = 0.618034;
+        const double seed = i * GoldenRatio;
         const double speed = 0.05 + 0.04 * std::fmod(seed * 7, 1);
+        // How far the spark has risen, from 0 to 1. Then it starts again.
         const double rise = std::fmod(seconds * speed + seed, 1);
         const double sway = 0.02 * std::sin(seconds * 0.9 + i);
         const float x = static_cast<float>((std::fmod(seed * 3, 1) + sway) * Columns);
-        const float y = static_cast<float>((Floor + 0.1 - rise * 0.9) * Rows);
-        const float shine = 0.9f * static_cast<float>(std::sin(rise * 3.14159)) * (0.4f + m_flare);
+        const float y = static_cast<float>((StageTop + 0.1 - rise * 0.9) * Rows);
+        // Sparks appear and disappear softly.
+        const float brightness = 0.9f * static_cast<float>(std::sin(rise * 3.14159)) * (0.4f + m_flare);
         const float size = 0.7f + 0.5f * static_cast<float>(std::fmod(seed * 5, 1));
+        AddSpark(x, y, size, brightness);
+    }
+}
 
-        // Only the three blocks on each side get visible light from the spark.
-        const int left = std::max(static_cast<int>(x) - 3, 0);
-        const int right = std::min(static_cast<int>(x) + 4, Columns);
-        const int top = std::max(static_cast<int>(y) - 3, 0);
-        const int bottom = std::min(static_cast<int>(y) + 4, Rows);
-        for (int row = top; row < bottom; ++row) {
-            for (int column = left; column < right; ++column) {
-                const float distance =
-                    std::hypot(static_cast<float>(column) - x, static_cast<float>(row) - y);
-                const float glow = shine * std::max(Falloff(distance / size) - 0.01f, 0.0f);
-                Light& light = m_lights[row][column];
-                light.red += glow;
-                light.green += 0.8f * glow;
-                light.blue += 0.4f * glow;
-            }
+/// Adds the light of one spark. `x`, `y` and `size` are in blocks of `m_lights`.
+void LightShow::AddSpark(float x, float y, float size, float brightness) {
+    // The light reaches this many blocks to each side. At that distance, Falloff() still returns about
+    // `EdgeGlow`. Subtract it, or the light would have a visible edge.
+    constexpr int Reach = 3;
+    constexpr float EdgeGlow = 0.01f;
+    const int left = std::max(static_cast<int>(x) - Reach, 0);
+    const int right = std::min(static_cast<int>(x) + Reach + 1, Columns);
+    const int top = std::max(static_cast<int>(y) - Reach, 0);
+    const int bottom = std::min(static_cast<int>(y) + Reach + 1, Rows);
+    for (int row = top; row < bottom; ++row) {
+        for (int column = left; column < right; ++column) {
+            const float distance = std::hypot(static_cast<float>(column) - x, static_cast<float>(row) - y);
+            const float glow = brightness * std::max(Falloff(distance / size) - EdgeGlow, 0.0f);
+            // Sparks are golden.
+            Light& light = m_lights[row][column];
+            light.red += glow;
+            light.green += 0.8f * glow;
+            light.blue += 0.4f * glow;
         }
     }
 }
 
-/// Converts `m_lights` to luma and chroma in `m_picture`.
-void LightShow::ConvertToPicture() {
+/// Converts `m_lights` to luma and chroma. Writes the chroma to the picture, but the luma only to `m_lumas`,
+/// from which WriteLuma() calculates each pixel.
+void LightShow::ConvertLights() {
+    // In the picture, the luma of all pixels comes first. Then each block has a blue and a red chroma value.
     constexpr size_t Pixels = static_cast<size_t>(Width) * Height;
     m_picture.resize(Pixels + Pixels / 2);
-
-    // Write the chroma, which has one value of each kind for each block. It follows the luma in the picture.
     for (int row = 0; row < Rows; ++row) {
         for (int column = 0; column < Columns; ++column) {
             Light& light = m_lights[row][column];
@@ -131,24 +150,27 @@ void LightShow::ConvertToPicture() {
             const size_t chroma = Pixels + static_cast<size_t>(row) * Width + 2 * static_cast<size_t>(column);
             m_picture[chroma] = Byte(128 + 0.564f * (light.blue - luma));
             m_picture[chroma + 1] = Byte(128 + 0.713f * (light.red - luma));
-            // The colours aren't needed any more. Keep the luma in `green` for the next loop.
-            light.green = luma;
+            m_lumas[row][column] = luma;
         }
     }
+}
 
-    // Luma needs the full resolution, so interpolate it between the blocks in `m_lights`.
+/// Writes the luma of each pixel to the picture. `m_lumas` has only one value for each block of two by two
+/// pixels, so this function interpolates between the blocks.
+void LightShow::WriteLuma() {
     for (int y = 0; y < Height; ++y) {
+        // Below the last row there is none to interpolate with. Go on with the change from the row before.
         const int row = std::min(y / 2, Rows - 2);
-        const float down = static_cast<float>(y) / 2 - static_cast<float>(row);
+        const float lowerShare = static_cast<float>(y) / 2 - static_cast<float>(row);
         for (int x = 0; x < Width; ++x) {
             const int column = std::min(x / 2, Columns - 2);
-            const float right = static_cast<float>(x) / 2 - static_cast<float>(column);
-            const Light* upper = &m_lights[row][column];
-            const Light* lower = &m_lights[row + 1][column];
-            const float top = upper[0].green + (upper[1].green - upper[0].green) * right;
-            const float bottom = lower[0].green + (lower[1].green - lower[0].green) * right;
+            const float rightShare = static_cast<float>(x) / 2 - static_cast<float>(column);
+            const float* upper = &m_lumas[row][column];
+            const float* lower = &m_lumas[row + 1][column];
+            const float top = upper[0] + (upper[1] - upper[0]) * rightShare;
+            const float bottom = lower[0] + (lower[1] - lower[0]) * rightShare;
             m_picture[static_cast<size_t>(y) * Width + static_cast<size_t>(x)] =
-                Byte(top + (bottom - top) * down);
+                Byte(top + (bottom - top) * lowerShare);
         }
     }
 }

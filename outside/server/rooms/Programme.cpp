@@ -8,11 +8,13 @@ using Json = nlohmann::json;
 
 namespace {
 
+/// Time between two checks whether somebody has come to listen.
 constexpr auto IdlePause = std::chrono::milliseconds(200);
 /// Number of music packets for each picture of the show.
 constexpr uint64_t PacketsPerPicture = 2;
 
-/// Returns a message's content for a picture: width and height as 2 bytes each, and then the pixels.
+/// Returns a message's content for a picture: width and height as 2 bytes each, the lower one first, and then
+/// the pixels.
 std::string PackPicture(const std::string& pixels) {
     std::string picture;
     for (const int side : {LightShow::Width, LightShow::Height}) {
@@ -34,6 +36,7 @@ SoundLoop LoadSound(const LocalServer& server, const std::string& name) {
 
 }  // namespace
 
+/// Loads all sounds, and then starts to send them.
 Programme::Programme(const LocalServer& server, Rooms& rooms)
     : m_server(server), m_rooms(rooms), m_music(LoadSound(server, "Show.wav")) {
     const std::string list = ReadFile(server.Options().contentFolder / "rooms/sounds.json");
@@ -41,36 +44,42 @@ Programme::Programme(const LocalServer& server, Rooms& rooms)
     if (!sounds.is_array()) sounds = Json::array();
     for (Json& sound : sounds) {
         m_sounds.push_back(LoadSound(server, sound.value("file", "")));
+        // Guests recognise the packets of a sound by this id (see SendNextPackets()).
         sound["id"] = m_sounds.size();
     }
     m_rooms.SetJoinData(Kind::Background, {{"sounds", std::move(sounds)}});
     SendDuePackets();
 }
 
+/// Sends the voice rooms all sounds and pictures that are due. From the first call on, this function runs
+/// again and again.
 void Programme::SendDuePackets() {
     const auto continueLater = [this] { SendDuePackets(); };
     const bool hasListeners = m_rooms.IsOccupied(Kind::Background) || m_rooms.IsOccupied(Kind::Live);
     const auto now = Clock::now();
     if (!hasListeners) {
-        m_next = now;
+        m_nextPacketTime = now;
         m_server.After(IdlePause, continueLater);
         return;
     }
 
     // Skip packets that are long overdue.
-    if (now - m_next > IdlePause) m_next = now;
-    while (m_next <= now) {
+    if (now - m_nextPacketTime > IdlePause) m_nextPacketTime = now;
+    while (m_nextPacketTime <= now) {
         SendNextPackets();
-        m_next += SoundLoop::PacketTime;
+        m_nextPacketTime += SoundLoop::PacketTime;
     }
+    // Check twice in each packet's time, so that no packet is much too late.
     m_server.After(SoundLoop::PacketTime / 2, continueLater);
 }
 
+/// Sends background rooms the next packet of each sound. Sends live rooms the next packet of the show's
+/// music, and a picture if one is due.
 void Programme::SendNextPackets() {
     if (m_rooms.IsOccupied(Kind::Background)) {
         for (size_t i = 0; i < m_sounds.size(); ++i) {
-            const uint64_t sender = i + 1;
-            m_rooms.SendToRooms(Kind::Background, Content::Sound, sender, m_sounds[i].NextPacket());
+            const uint64_t soundId = i + 1;  // as in the list that guests have got from the constructor
+            m_rooms.SendToRooms(Kind::Background, Content::Sound, soundId, m_sounds[i].NextPacket());
         }
     }
 

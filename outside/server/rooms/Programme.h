@@ -32,7 +32,7 @@ private:
     SoundLoop m_music;
     LightShow m_show;
     /// Time at which the next packets are due.
-    Clock::time_point m_next;
+    Clock::time_point m_nextPacketTime;
     /// Number of music packets that were sent so far. The show's time is calculated from it.
     uint64_t m_musicPackets = 0;
 };

@@ -26,6 +26,7 @@ constexpr size_t MostQueuedMessages = 100;
 /// Returns whether guests can speak in rooms of this kind. In the others, only the server sends something.
 bool CanSpeakIn(Kind kind) { return kind == Kind::Near || kind == Kind::Call; }
 
+/// Returns whether `packet` can be a sound from a client.
 bool IsOpusPacket(const std::string& packet) {
     if (packet.empty() || packet.size() > SoundLoop::LongestPacket) return false;
 
@@ -39,23 +40,23 @@ bool IsOpusPacket(const std::string& packet) {
 
 }  // namespace
 
-std::string Rooms::IssueToken(const std::string& name, Kind kind, uint64_t role) {
+std::string Rooms::IssueToken(const std::string& name, Kind kind, uint64_t player) {
     // The first token for a room also creates the room.
     Room& room = m_rooms.try_emplace(name, Room{kind, {}, {}}).first->second;
 
     // The player's latest tokens stay valid, because a client may ask for several before it receives
     // the first.
-    std::vector<std::string>& tokens = room.tokens[role];
+    std::vector<std::string>& tokens = room.tokens[player];
     if (tokens.size() == MostTokens) tokens.erase(tokens.begin());
     return tokens.emplace_back(RandomKey(16));
 }
 
-void Rooms::RemoveRole(uint64_t role) {
+void Rooms::RemovePlayer(uint64_t player) {
     for (auto& [name, room] : m_rooms) {
         // Calls go on when a player leaves the space.
         if (room.kind == Kind::Call) continue;
-        room.tokens.erase(role);
-        if (const auto guest = room.guests.find(role); guest != room.guests.end()) {
+        room.tokens.erase(player);
+        if (const auto guest = room.guests.find(player); guest != room.guests.end()) {
             guest->second.socket.Close();
             room.guests.erase(guest);
         }
@@ -65,8 +66,8 @@ void Rooms::RemoveRole(uint64_t role) {
 void Rooms::Close(const std::string& name) {
     const auto room = m_rooms.find(name);
     if (room == m_rooms.end()) return;
-    for (const auto& [role, guest] : room->second.guests) guest.socket.Close();
-    m_rooms.erase(room);
+    for (const auto& [player, guest] : room->second.guests) guest.socket.Close();
+    m_rooms.erase(room);  // and the room's tokens
 }
 
 void Rooms::EnableEcho(const std::string& room, uint64_t resident) {
@@ -74,11 +75,11 @@ void Rooms::EnableEcho(const std::string& room, uint64_t resident) {
         found->second.echoingResident = resident;
 }
 
-bool Rooms::SendMessage(uint64_t role, const std::string& message) const {
+bool Rooms::SendMessage(uint64_t player, const std::string& message) const {
     bool isSent = false;
     for (const auto& [name, room] : m_rooms) {
         if (!CanSpeakIn(room.kind)) continue;
-        const auto guest = room.guests.find(role);
+        const auto guest = room.guests.find(player);
         if (guest == room.guests.end()) continue;
         guest->second.socket.SendText(Json{{"message", message}}.dump());
         isSent = true;
@@ -98,16 +99,17 @@ void Rooms::SendToRooms(Kind kind, Content content, uint64_t from, std::string_v
     }
 }
 
+/// Sends a sound or a picture to the guests of a room, except its sender `from`.
 void Rooms::SendToGuests(const Room& room, Content content, uint64_t from, std::string_view bytes) {
     // The message begins with its type and the sender's id, which has 8 bytes, the lowest first.
     std::string message(1, static_cast<char>(content));
     for (int i = 0; i < 8; ++i) message += static_cast<char>(from >> (8 * i));
     message += bytes;
 
-    // In the other rooms, guests choose whom they hear.
+    // In Kind::Near and Kind::Live, guests choose whom they hear.
     const bool isForAll = room.kind == Kind::Call || room.kind == Kind::Background;
-    for (const auto& [role, guest] : room.guests) {
-        if (role == from) continue;
+    for (const auto& [player, guest] : room.guests) {
+        if (player == from) continue;
         const bool isWanted = isForAll || guest.hears.contains(from);
         // If a guest's connection is too slow, drop the message instead of queuing it.
         if (isWanted && guest.socket.QueuedMessages() < MostQueuedMessages) guest.socket.SendBinary(message);
@@ -117,25 +119,30 @@ void Rooms::SendToGuests(const Room& room, Content content, uint64_t from, std::
 // --- Messages from guests
 
 void Rooms::AcceptSocket(Socket socket) {
-    const auto seat = std::make_shared<Seat>();
-    socket.OnMessage([self = shared_from_this(), socket, seat](const std::string& message, bool binary) {
-        if (binary)
-            self->ForwardSound(*seat, message);
-        else
-            self->HandleMessage(socket, *seat, message);
-    });
-    socket.OnClose([self = shared_from_this(), seat](int, const std::string&) { self->LeaveRoom(*seat); });
+    // Empty until the guest enters a room.
+    const auto membership = std::make_shared<Membership>();
+    socket.OnMessage(
+        [self = shared_from_this(), socket, membership](const std::string& message, bool binary) {
+            if (binary)
+                self->ForwardSound(*membership, message);
+            else
+                self->HandleMessage(socket, *membership, message);
+        });
+    socket.OnClose(
+        [self = shared_from_this(), membership](int, const std::string&) { self->LeaveRoom(*membership); });
 }
 
-void Rooms::HandleMessage(const Socket& socket, Seat& seat, const std::string& message) {
-    if (message.size() > limits::Request) throw std::length_error("a message is too long");
+/// Handles a JSON message: the client wants to enter a room, or says whom it wants to hear.
+void Rooms::HandleMessage(const Socket& socket, Membership& membership, const std::string& message) {
+    if (message.size() > limits::Request)
+        throw std::length_error("a message is too long");  // closes the connection
     const Json request = ParseJson<Json>(message, /*throws=*/false);
     if (!request.is_object()) return;
     try {
         if (request.contains("room")) {
-            EnterRoom(socket, seat, request);
+            EnterRoom(socket, membership, request);
         } else if (request.contains("hear")) {
-            Guest* const guest = Find(seat);
+            Guest* const guest = Find(membership);
             if (guest) guest->hears = request.at("hear").get<std::set<uint64_t>>();
         }
     } catch (const Json::exception&) {
@@ -143,11 +150,12 @@ void Rooms::HandleMessage(const Socket& socket, Seat& seat, const std::string& m
     }
 }
 
-void Rooms::EnterRoom(const Socket& socket, Seat& seat, const Json& request) {
+/// Lets a guest enter the room that `request` names. If the token is wrong, closes the connection.
+void Rooms::EnterRoom(const Socket& socket, Membership& membership, const Json& request) {
     const std::string name = request.at("room"), token = request.at("token");
-    const uint64_t role = request.at("role");
+    const uint64_t player = request.at("role");
     const auto found = m_rooms.find(name);
-    const bool isAllowed = found != m_rooms.end() && IsValidToken(found->second, role, token);
+    const bool isAllowed = found != m_rooms.end() && IsValidToken(found->second, player, token);
     if (!isAllowed) {
         socket.SendText(R"({"refused":true})");
         socket.Close();
@@ -155,44 +163,47 @@ void Rooms::EnterRoom(const Socket& socket, Seat& seat, const Json& request) {
     }
 
     // A connection is in one room at a time.
-    LeaveRoom(seat);
+    LeaveRoom(membership);
 
     // Close the player's earlier connection. It may have broken without the server having noticed.
     Room& room = found->second;
-    const auto earlier = room.guests.find(role);
+    const auto earlier = room.guests.find(player);
     if (earlier != room.guests.end()) earlier->second.socket.Close();
 
     // The entry number tells this connection from the earlier one, which may still send something.
     ++m_lastEntryNumber;
-    seat = {name, role, m_lastEntryNumber};
-    room.guests.insert_or_assign(role, Guest{socket, seat.entryNumber, {}});
+    membership = {name, player, m_lastEntryNumber};
+    room.guests.insert_or_assign(player, Guest{socket, membership.entryNumber, {}});
 
+    // Guests of a background room also get the list of its sounds (see Programme).
     Json response = {{"joined", true}};
     const auto joinData = m_joinData.find(room.kind);
     if (joinData != m_joinData.end()) response.update(joinData->second);
     socket.SendText(response.dump());
 }
 
-bool Rooms::IsValidToken(const Room& room, uint64_t role, const std::string& token) {
-    const auto tokens = room.tokens.find(role);
+bool Rooms::IsValidToken(const Room& room, uint64_t player, const std::string& token) {
+    const auto tokens = room.tokens.find(player);
     return tokens != room.tokens.end() && std::ranges::find(tokens->second, token) != tokens->second.end();
 }
 
-void Rooms::ForwardSound(const Seat& seat, const std::string& packet) {
-    if (!Find(seat) || !IsOpusPacket(packet)) return;
-    const Room& room = m_rooms.at(seat.room);
+/// Sends a guest's sound to the others in the room. Drops it if the guest may not speak there.
+void Rooms::ForwardSound(const Membership& membership, const std::string& packet) {
+    if (!Find(membership) || !IsOpusPacket(packet)) return;
+    const Room& room = m_rooms.at(membership.room);
     if (!CanSpeakIn(room.kind)) return;
 
     // Muted players can still talk in calls.
     if (room.kind == Kind::Near) {
-        const auto silenced = m_silenced.find(seat.role);
-        const bool isMuted = silenced != m_silenced.end() && UtcMilliseconds() < silenced->second;
+        const auto until = m_mutedUntil.find(membership.player);
+        const bool isMuted = until != m_mutedUntil.end() && UtcMilliseconds() < until->second;
         if (isMuted) return;
     }
-    SendToGuests(room, Content::Sound, seat.role, packet);
+    SendToGuests(room, Content::Sound, membership.player, packet);
 
     if (room.echoingResident == 0) return;
-    auto repeat = [this, name = seat.room, packet] {
+    // The player has called a resident (a server-controlled character), who repeats what the player says.
+    auto repeat = [this, name = membership.room, packet] {
         // The room may have been closed in the meantime.
         const auto found = m_rooms.find(name);
         if (found == m_rooms.end()) return;
@@ -201,16 +212,18 @@ void Rooms::ForwardSound(const Seat& seat, const std::string& packet) {
     m_server.After(EchoDelay, std::move(repeat));
 }
 
-void Rooms::LeaveRoom(const Seat& seat) {
-    if (Find(seat)) m_rooms.at(seat.room).guests.erase(seat.role);
+void Rooms::LeaveRoom(const Membership& membership) {
+    if (Find(membership)) m_rooms.at(membership.room).guests.erase(membership.player);
 }
 
-Rooms::Guest* Rooms::Find(const Seat& seat) {
-    const auto room = m_rooms.find(seat.room);
+/// Returns the guest to whom `membership` belongs, or null if the guest has left or has entered again over
+/// another connection.
+Rooms::Guest* Rooms::Find(const Membership& membership) {
+    const auto room = m_rooms.find(membership.room);
     if (room == m_rooms.end()) return nullptr;
-    const auto guest = room->second.guests.find(seat.role);
+    const auto guest = room->second.guests.find(membership.player);
     if (guest == room->second.guests.end()) return nullptr;
-    const bool hasEnteredAgain = guest->second.entryNumber != seat.entryNumber;
+    const bool hasEnteredAgain = guest->second.entryNumber != membership.entryNumber;
     return hasEnteredAgain ? nullptr : &guest->second;
 }
 

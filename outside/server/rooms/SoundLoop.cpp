@@ -20,7 +20,8 @@ SoundLoop::SoundLoop(const std::filesystem::path& file) : SoundLoop(speech::From
 
 SoundLoop::SoundLoop(std::vector<int16_t> samples)
     : m_samples(std::move(samples)),
-      m_encoder(opus_encoder_create(Rate, 1, OPUS_APPLICATION_AUDIO, nullptr), opus_encoder_destroy) {
+      m_encoder(opus_encoder_create(Rate, /*channels=*/1, OPUS_APPLICATION_AUDIO, /*error=*/nullptr),
+                opus_encoder_destroy) {
     opus_encoder_ctl(m_encoder.get(), OPUS_SET_BITRATE(BitsPerSecond));
     // Without a sound, repeat one packet of silence.
     if (m_samples.empty()) m_samples.resize(PacketSamples);

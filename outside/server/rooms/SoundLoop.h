@@ -23,6 +23,8 @@ public:
     /// Creates silence.
     SoundLoop();
 
+    /// Encodes the next part of the sound, with the length PacketTime. The result is valid until the next
+    /// call.
     const std::string& NextPacket();
     /// Returns the loudness of the last packet, from 0 to 1.
     float Loudness() const { return m_loudness; }

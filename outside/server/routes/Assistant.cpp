@@ -12,8 +12,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// `PieceTime`: pause between two pieces of a streamed answer. `DrawingTime`: how long the assistant takes to
-/// draw a picture.
+/// `PieceTime`: pause between two pieces of a streamed answer. `DrawingTime`: how long the assistant pretends
+/// to draw a picture.
 constexpr auto PieceTime = 30ms, DrawingTime = 1200ms;
 /// Number of drawing tasks to remember. Older ones are dropped.
 constexpr size_t MostTasks = 100;
@@ -30,6 +30,7 @@ class Chat {
 public:
     explicit Chat(const LocalServer& server) : m_server(server), m_assistant(server.Options()) {}
 
+    /// Answers the question in the request. `streamed`: whether the answer is sent in small pieces.
     void AnswerQuestion(const Request& request, const Reply& reply, bool streamed) {
         speech::Respond(request.body, reply, [&](const Json& body) {
             const std::string question = body.at("content");
@@ -43,6 +44,7 @@ public:
             const speech::Assistant::Reply answer = m_assistant.Ask(question, space);
             Json data = {{"answer", answer.text}, {"session_id", RandomKey(8)}};
             if (!answer.picture.empty()) {
+                // The client asks for the drawing later, with the task's id (see SendTaskState()).
                 data["answer"] = "";
                 data["task_id"] = StartTask(answer.picture);
             } else if (!answer.place.empty()) {
@@ -56,6 +58,8 @@ public:
         });
     }
 
+    /// Tells the client whether a drawing is ready, and then where to download it. All pictures exist
+    /// already. A drawing is ready when `DrawingTime` has passed.
     void SendTaskState(const Request& request, const Reply& reply) const {
         const std::string id = request.Query("task_id");
         const auto task =
@@ -87,7 +91,7 @@ private:
         return {{"intent_name", "NAV"}, {"slots", Json::array({slot})}};
     }
 
-    /// Starts to draw a picture, and returns the task's id.
+    /// Pretends to start drawing a picture, and returns the task's id.
     std::string StartTask(const std::string& picture) {
         m_tasks.push_back({RandomKey(8), picture});
         if (m_tasks.size() > MostTasks) m_tasks.pop_front();
@@ -119,11 +123,11 @@ private:
         addEvent(data);
 
         reply.Header("Content-Type", "text/event-stream");
-        SendNext(reply, events);
+        SendNextEvent(reply, events);
     }
 
     /// Sends the first of the events, and the others later, one by one. `events` must not be empty.
-    void SendNext(const Reply& reply, const std::shared_ptr<std::deque<std::string>>& events) const {
+    void SendNextEvent(const Reply& reply, const std::shared_ptr<std::deque<std::string>>& events) const {
         const bool isConnected = reply.Write(std::move(events->front()));
         if (!isConnected) return;
 
@@ -132,7 +136,7 @@ private:
             reply.End();
             return;
         }
-        m_server.After(PieceTime, [this, reply, events] { SendNext(reply, events); });
+        m_server.After(PieceTime, [this, reply, events] { SendNextEvent(reply, events); });
     }
 
     const LocalServer& m_server;
@@ -142,7 +146,7 @@ private:
 
 /// Returns a handler that calls `handler` only if the user is signed in; otherwise the response has status
 /// 401.
-LocalServer::Handler OnlyForUsers(const LocalServer& server, const LocalServer::Handler& handler) {
+LocalServer::Handler RequireSignIn(const LocalServer& server, const LocalServer::Handler& handler) {
     return [&server, handler](const Request& request, Reply reply) {
         const bool isSignedIn = !server.Options().accounts->Find(request).empty();
         if (isSignedIn)
@@ -152,18 +156,18 @@ LocalServer::Handler OnlyForUsers(const LocalServer& server, const LocalServer::
     };
 }
 
-/// Adds both paths of a route: the first for all clients, the second only for signed-in users.
+/// Adds a route under both of its paths. Clients use the second one if their chat service is set to the
+/// internal environment, where users must be signed in. Both paths require a signed request.
 void AddChatRoute(LocalServer& server, const std::string& method, const std::string& path,
                   const LocalServer::Handler& handler) {
-    server.Route(method, "/meta/client/api/ai/v1/smart/chat" + path, OnlySigned(server, handler));
+    server.Route(method, "/meta/client/api/ai/v1/smart/chat" + path, RequireSignature(server, handler));
     server.Route(method, "/ostrel/api/v2/vr/client/ai/smart/chat" + path,
-                 OnlySigned(server, OnlyForUsers(server, handler)));
+                 RequireSignature(server, RequireSignIn(server, handler)));
 }
 
 }  // namespace
 
-/// Adds the routes of the assistant, who answers typed or spoken questions and draws pictures. Each route has
-/// two paths: one for all clients, and one only for signed-in users.
+/// Adds the routes of the assistant, who answers typed or spoken questions and draws pictures.
 void AddAssistant(LocalServer& server) {
     const auto chat = std::make_shared<Chat>(server);
     const auto answerAtOnce = [chat](const Request& request, Reply reply) {

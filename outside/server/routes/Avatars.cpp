@@ -19,7 +19,8 @@ std::string PhotoOf(const Json& body) {
     return photo.is_object() ? FromBase64(photo.value("image", "")).value_or("") : "";
 }
 
-/// Returns the response to a photo: a face, or the number of an error.
+/// Returns the response to a photo: a face, or the number of an error. The photo isn't analysed. The face is
+/// a random one, but always the same for the same photo.
 Json AnswerPhoto(const Faces& faces, const std::string& request) {
     const Json body = ParseJson(request);
     const std::string signedText = body.at("appid").get<std::string>() +
@@ -51,17 +52,18 @@ TextToAvatar::Person ParsePerson(const std::string& text) {
 }
 
 /// Returns the response to a sentence such as "长发" ("long hair"). It contains the person whom the client
-/// has sent, or a new one, changed as the sentence says.
+/// has sent, or a new one, changed as the sentence says. `salt`: the secret with which clients sign.
 Json AnswerSentence(TextToAvatar& textToAvatar, const std::string& salt, const std::string& request) {
     const Json body = ParseJson(request);
-    const std::string query = body.at("query");
-    if (body.at("sign") != Md5(query + body.at("timestamp").dump() + salt))
+    const std::string signedText = body.at("query");
+    if (body.at("sign") != Md5(signedText + body.at("timestamp").dump() + salt))
         return {{"err_msg", "the signature is wrong"}};
 
-    const Json form = ParseJson(query);
-    const std::string sentence = form.at("query"), currentPerson = form.value("json", "");
+    // The signed text is itself JSON.
+    const Json query = ParseJson(signedText);
+    const std::string sentence = query.at("query"), currentPerson = query.value("json", "");
     if (sentence.size() > limits::Sentence) return {{"err_msg", "the sentence is too long"}};
-    const std::string user = form.at("username").is_string() ? form["username"] : "";
+    const std::string user = query.at("username").is_string() ? query["username"] : "";
     TextToAvatar::Person person =
         currentPerson.empty() ? textToAvatar.RandomPerson(user, sentence) : ParsePerson(currentPerson);
 

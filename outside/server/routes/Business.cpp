@@ -9,6 +9,7 @@ void AddBusiness(LocalServer& server) {
         const char *method, *path, *answer;
     };
     static constexpr Call kCalls[] = {
+        // Clients in the developers' sandbox ask here for the address of a world server. There is none.
         {"GET", "/ostrel/api/v2/vr/sandbox/client/proxy",
          R"({"code":0,"message":"","data":{"ip":"","port":0,"list":[]}})"},
     };

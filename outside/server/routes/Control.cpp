@@ -4,7 +4,7 @@
 
 namespace outside {
 
-LocalServer::Handler WithControlKey(const LocalServer& server, LocalServer::Handler handler) {
+LocalServer::Handler RequireControlKey(const LocalServer& server, LocalServer::Handler handler) {
     return [&server, handler = std::move(handler)](const Request& request, Reply reply) {
         if (request.Header("X-Control-Key") != server.Options().controlKey) {
             reply.Status(403).Send("the control key is missing or wrong\n");

@@ -10,7 +10,7 @@ namespace outside {
 namespace {
 
 /// Functions that set a member of Fault from JSON, by the member's name. Times are in milliseconds.
-const std::map<std::string, std::function<void(Fault&, const Json&)>> kFields = {
+const std::map<std::string, std::function<void(Fault&, const Json&)>> kFieldSetters = {
     {"times", [](Fault& fault, const Json& value) { fault.times = value; }},
     {"late", [](Fault& fault, const Json& value) { fault.late = std::chrono::milliseconds(value); }},
     {"silent", [](Fault& fault, const Json& value) { fault.silent = value; }},
@@ -25,17 +25,18 @@ const std::map<std::string, std::function<void(Fault&, const Json&)>> kFields = 
     {"stallAfter", [](Fault& fault, const Json& value) { fault.stallAfter = value.get<uint64_t>(); }},
 };
 
-/// Adds a fault to the server. `order`: the fault's path and fields, such as {"path":"/echo","status":500}.
-void AddFaultFrom(const Json& order, LocalServer& server) {
+/// Adds a fault to the server. `request`: the fault's path and fields, such as {"path":"/echo","status":500}.
+void AddFaultFrom(const Json& request, LocalServer& server) {
     Fault fault;
-    for (const auto& [name, value] : order.items()) {
+    for (const auto& [name, value] : request.items()) {
         // The path isn't a field of the fault. AddFault() gets it separately.
         if (name == "path") continue;
-        auto field = kFields.find(name);
-        if (field == kFields.end()) throw std::invalid_argument("a fault has no field \"" + name + "\"");
-        field->second(fault, value);
+        auto setter = kFieldSetters.find(name);
+        if (setter == kFieldSetters.end())
+            throw std::invalid_argument("a fault has no field \"" + name + "\"");
+        setter->second(fault, value);
     }
-    server.AddFault(order.at("path"), fault);
+    server.AddFault(request.at("path"), fault);
 }
 
 }  // namespace
@@ -52,8 +53,8 @@ void AddFaults(LocalServer& server) {
         server.ClearFaults();
         reply.Send("done\n");
     };
-    server.Route("POST", "/control/faults", WithControlKey(server, onPost));
-    server.Route("DELETE", "/control/faults", WithControlKey(server, onDelete));
+    server.Route("POST", "/control/faults", RequireControlKey(server, onPost));
+    server.Route("DELETE", "/control/faults", RequireControlKey(server, onDelete));
 }
 
 }  // namespace outside

@@ -16,8 +16,8 @@ std::string Message(const char* action, const Json& body) {
     return Json{{"action", action}, {"body", body.dump()}}.dump();
 }
 
-/// Returns the messages for a speech, one for each 40 ms. Each message contains this part of the sound as a
-/// WAV file, and the blend-shape weights of the face.
+/// Returns the messages for a speech, one for each frame of 40 ms. Each message contains the frame's sound as
+/// a WAV file, and the blend-shape weights of the face.
 std::vector<std::string> FrameMessages(const speech::Speech& said) {
     constexpr size_t FrameSamples = speech::Rate / 25;
     const std::vector<speech::Face> faces = speech::FaceAnimation(said);
@@ -46,6 +46,7 @@ class LipSyncClient : public std::enable_shared_from_this<LipSyncClient> {
 public:
     LipSyncClient(const LocalServer& server, Socket socket) : m_server(server), m_socket(std::move(socket)) {}
 
+    /// Handles a message from the client: JSON with an `action`, and usually a `body`.
     void Receive(const std::string& message) {
         try {
             const Json json = ParseJson(message);
@@ -59,7 +60,7 @@ public:
                 constexpr int PolicyViolation = 1008;
                 m_socket.Close(PolicyViolation, "the first message must be CONNECT, with a valid key");
             } else if (action == "TEXT_RENDER") {
-                Render(body.at("text"), body.at("per"));
+                Render(body.at("text"), /*voice=*/body.at("per"));
             } else {
                 SendError("there is no such action");
             }
@@ -69,6 +70,7 @@ public:
     }
 
 private:
+    /// Checks the client's id and key, and tells the client the result.
     void Connect(const Json& body) {
         const ServerOptions& options = m_server.Options();
         m_signedIn = body.at("appId") == options.lipSyncAppId && body.at("appKey") == options.lipSyncAppKey;
@@ -76,7 +78,8 @@ private:
             Json{{"action", "CONNECT"}, {"message", m_signedIn ? "success" : "refused"}}.dump());
     }
 
-    /// Speaks a text on another thread, then sends the speech and the face's movement.
+    /// Speaks a text on another thread. Then sends the text as a subtitle, the speech and the face's
+    /// movement.
     void Render(const std::string& text, int voice) {
         if (text.size() > limits::Sentence) return SendError("the text is too long");
         if (m_waitingTexts == MostWaiting) return SendError("too many texts are waiting");
@@ -86,11 +89,11 @@ private:
             return FrameMessages(speech::Synthesise(text, {.woman = voice != speech::MaleVoice}));
         };
         const auto onSpoken = [self = shared_from_this(),
-                               text](std::optional<std::vector<std::string>>& frames) {
+                               text](std::optional<std::vector<std::string>>& messages) {
             --self->m_waitingTexts;
-            if (!frames) return self->SendError("the speech synthesis has failed");
+            if (!messages) return self->SendError("the speech synthesis has failed");
             self->m_socket.SendText(Message("DOWN_SUBTITLE", {{"content", text}}));
-            for (std::string& frame : *frames) self->m_socket.SendText(std::move(frame));
+            for (std::string& message : *messages) self->m_socket.SendText(std::move(message));
         };
         m_server.RunInBackground(speech::SpeakingThread, speak, onSpoken);
     }

@@ -20,56 +20,62 @@ public:
         m_film.resize(m_film.size() - m_film.size() % Packet);
     }
 
-    static void AddListener(const std::shared_ptr<Broadcast>& self, const Reply& reply) {
+    /// Sends the stream to one more client, until the client disconnects.
+    static void AddClient(const std::shared_ptr<Broadcast>& self, const Reply& reply) {
         if (self->m_film.empty()) {
             reply.Status(404).Send("no such film\n");
             return;
         }
 
         // Without clients, nothing was sent for a while. Skip what was due in that time.
-        const bool isFirst = self->m_listeners.empty();
+        const bool isFirst = self->m_clients.empty();
         if (isFirst) self->m_sent = self->BytesDue();
 
         reply.Header("Content-Type", "video/mp2t");
-        // Send the last three seconds at once, because media players examine the first seconds of a stream
-        // before they start.
-        const uint64_t start = self->m_sent - std::min(self->m_sent, Ahead);
+        // Give the client a head start of three seconds, because media players examine the first seconds of a
+        // stream before they start.
+        const uint64_t start = self->m_sent - std::min(self->m_sent, HeadStart);
         reply.Write(self->StreamBytes(start, self->m_sent));
 
-        self->m_listeners.push_back(reply);
-        // SendDueBytes() calls itself again and again until all clients have left.
+        self->m_clients.push_back(reply);
+        // SendDueBytes() calls itself again and again until all clients have left, so only the first client
+        // starts it.
         if (isFirst) SendDueBytes(self);
     }
 
 private:
     /// `Packet`: bytes in a packet of the film's format. `Rate`: bytes to send per second; the film's file
-    /// has to be made for this rate. `Ahead`: bytes of three seconds, in whole packets.
-    static constexpr uint64_t Packet = 188, Rate = 560'000 / 8, Ahead = 3 * Rate / Packet * Packet;
+    /// has to be made for this rate. `HeadStart`: bytes of the three seconds that each new client gets at
+    /// once, in whole packets.
+    static constexpr uint64_t Packet = 188, Rate = 560'000 / 8, HeadStart = 3 * Rate / Packet * Packet;
     static constexpr auto Pause = 100ms;
     /// While this many pieces wait for a slow client, new ones aren't sent to it.
     static constexpr size_t MostQueuedPieces = 100;
 
+    /// Sends all clients what is due since the last call, and schedules the next call. `self` keeps the
+    /// object alive until then.
     static void SendDueBytes(const std::shared_ptr<Broadcast>& self) {
         const uint64_t due = self->BytesDue();
         const std::string piece = self->StreamBytes(self->m_sent, due);
         self->m_sent = due;
 
-        // An empty piece sends nothing, but Write() still returns whether the client is connected.
-        const auto hasDisconnected = [&](const Reply& reply) {
+        // Returns false if the client has disconnected.
+        const auto sendPiece = [&](const Reply& reply) {
+            // A client that is too slow misses this piece. Write() sends nothing then, but still checks the
+            // connection.
             const bool isTooSlow = reply.QueuedPieces() >= MostQueuedPieces;
-            const bool isConnected = reply.Write(isTooSlow ? std::string() : piece);
-            return !isConnected;
+            return reply.Write(isTooSlow ? std::string() : piece);
         };
-        std::erase_if(self->m_listeners, hasDisconnected);
+        std::erase_if(self->m_clients, [&](const Reply& reply) { return !sendPiece(reply); });
 
-        if (!self->m_listeners.empty()) self->m_server.After(Pause, [self] { SendDueBytes(self); });
+        if (!self->m_clients.empty()) self->m_server.After(Pause, [self] { SendDueBytes(self); });
     }
 
-    /// Returns how many bytes should have been broadcast by now. The count starts at `Ahead`, because even
-    /// the first client gets the last three seconds at once.
+    /// Returns how many bytes should have been broadcast by now. The count starts at `HeadStart`, because
+    /// even the first client gets that much at once.
     uint64_t BytesDue() const {
         const auto seconds = std::chrono::duration<double>(Clock::now() - m_start).count();
-        return Ahead + static_cast<uint64_t>(seconds * Rate) / Packet * Packet;
+        return HeadStart + static_cast<uint64_t>(seconds * Rate) / Packet * Packet;
     }
 
     /// Returns a part of the endless stream, in which the film follows itself again and again.
@@ -89,7 +95,7 @@ private:
     const Clock::time_point m_start = Clock::now();
     /// Number of bytes of the stream that were sent so far, counted like BytesDue().
     uint64_t m_sent = 0;
-    std::vector<Reply> m_listeners;
+    std::vector<Reply> m_clients;
 };
 
 }  // namespace
@@ -99,7 +105,7 @@ void AddLive(LocalServer& server) {
     const auto broadcast =
         std::make_shared<Broadcast>(server, server.Options().contentFolder / "films/Live.ts");
     server.Route("GET", "/live/Live.ts",
-                 [broadcast](const Request&, Reply reply) { Broadcast::AddListener(broadcast, reply); });
+                 [broadcast](const Request&, Reply reply) { Broadcast::AddClient(broadcast, reply); });
 }
 
 }  // namespace outside

@@ -4,8 +4,8 @@
 namespace outside {
 
 /// Serves content packages below /cdn. The program ostrel-publish writes them to the folder "packages" beside
-/// the content folder. Clients request the package of a space as "theatre/Android", for example, and their
-/// own as "telvo/Android".
+/// the content folder. "theatre/Android", for example, is the package of a space. "telvo/Android" has the
+/// client's own content.
 void AddPackages(LocalServer& server) {
     const std::filesystem::path& content = server.Options().contentFolder;
     const std::filesystem::path packages = content.parent_path() / "packages";
@@ -21,12 +21,12 @@ void AddPackages(LocalServer& server) {
     }
     // If no package was published for the client itself, return version 0.0.0.0, so that clients keep the
     // content that they were shipped with.
-    const std::string listName = "/telvo/Android/version_config.json";
-    const std::string listFile = packages.string() + listName;
-    server.Route("GET", "/cdn" + listName, [hasContent, listFile](const Request&, Reply reply) {
-        const bool isPublished = hasContent && std::filesystem::exists(listFile);
+    const std::string versionPath = "/telvo/Android/version_config.json";
+    const std::string versionFile = packages.string() + versionPath;
+    server.Route("GET", "/cdn" + versionPath, [hasContent, versionFile](const Request&, Reply reply) {
+        const bool isPublished = hasContent && std::filesystem::exists(versionFile);
         if (isPublished)
-            reply.SendFile(listFile);
+            reply.SendFile(versionFile);
         else
             reply.Send(R"({"version_num":"0.0.0.0","contents":[]})", "application/json");
     });

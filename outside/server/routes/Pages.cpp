@@ -25,7 +25,7 @@ void AddPages(LocalServer& server) {
 
     const auto announcements = std::make_shared<LiveFile>(server.Options(), "announcements.json");
     const auto sendAnnouncements = [announcements, &server](const Request&, Reply reply) {
-        reply.Send(server.InsertAddress(announcements->Read().dump()), "application/json");
+        reply.Send(server.InsertServerAddress(announcements->Read().dump()), "application/json");
     };
     server.Route("POST", "/ostrel/api/v2/vr/client/announcement/closable/query", sendAnnouncements);
 }

@@ -13,8 +13,8 @@ namespace {
 // These limits are needed because anybody may send reports, and the server keeps them in memory.
 constexpr size_t MostRecords = 1000, LongestRecord = 16 << 10, LongestReport = 1 << 20;
 
-/// Adds the records of a report to `records`, each as a line with the report's kind. Throws a JSON exception
-/// if the report is invalid.
+/// Adds the records of a client's usage report to `records`, each as a line with the report's kind. Drops the
+/// oldest records if there are too many. Throws a JSON exception if the report is invalid.
 void AddRecords(const std::string& report, std::deque<std::string>& records) {
     const Json body = ParseJson(report);
     const std::string kind = body.at("log_id");
@@ -32,7 +32,8 @@ void AddRecords(const std::string& report, std::deque<std::string>& records) {
 /// needs the server's control key in the header "X-Control-Key".
 void AddReports(LocalServer& server) {
     server.Route("POST", "/ostrel/api/v2/client/sdk/switch", [](const Request&, Reply reply) {
-        // Turn on the reports about the steps of a client's start, and an upload every minute.
+        // 1094100 turns on usage reports, and 1094136 those about the steps of a client's start. The client
+        // sends them every minute (001001), with a pause of one second after each request (001003).
         reply.Send(
             R"({"code":0,"message":"","data":{"1094100":"1","1094136":"1","001001":"1","001003":"1"}})",
             "application/json");
@@ -58,7 +59,7 @@ void AddReports(LocalServer& server) {
         for (const std::string& record : *records) lines += record;
         reply.Send(lines);
     };
-    server.Route("GET", "/control/reports", WithControlKey(server, sendRecords));
+    server.Route("GET", "/control/reports", RequireControlKey(server, sendRecords));
 }
 
 }  // namespace outside

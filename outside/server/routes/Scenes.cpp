@@ -8,10 +8,10 @@ namespace outside {
 
 namespace {
 
-/// Returns the name of the file that describes a space. `copy`: id of the space's copy (its instance). The id
-/// is converted to a number, so that the path can't leave the folder.
-std::string DescriptionFile(const std::string& copy) {
-    return std::to_string(std::strtoull(copy.c_str(), nullptr, 10)) + ".json";
+/// Returns the name of the file that describes a space. `copyId`: id of the space's copy (its instance). The
+/// id is converted to a number, so that the path can't leave the folder.
+std::string DescriptionFile(const std::string& copyId) {
+    return std::to_string(std::strtoull(copyId.c_str(), nullptr, 10)) + ".json";
 }
 
 /// Returns a component's catalog as it was published, but with "{uri}" at the start of each file's address.
@@ -30,8 +30,9 @@ bool HasText(const Json& component, const char* name) {
 }
 
 /// Returns how addresses name a version of a component: "VERSION+TIME", with the time at which its catalog
-/// was last changed. `version`: the version's folder.
-std::string VersionTag(const std::filesystem::path& version) {
+/// was last changed. The time is necessary because clients cache the content of each address for ever.
+/// `version`: the version's folder.
+std::string VersionWithTime(const std::filesystem::path& version) {
     return version.filename().string() + "+" + ModificationTime(version / "Android/catalog.json");
 }
 
@@ -40,12 +41,14 @@ void AddSpaceDescriptions(LocalServer& server) {
     const std::filesystem::path folder = AnswersFolder(server.Options()) / "scenes";
     const auto sendAddress = [folder, &server](const Request& request, Reply reply) {
         const std::string name = DescriptionFile(request.Query("copy_id"));
-        if (!std::filesystem::exists(folder / name)) return Send(reply, {{"error_code", "sce0001"}});
+        constexpr char NoDescription[] = "sce0001";
+        if (!std::filesystem::exists(folder / name)) return Send(reply, {{"error_code", NoDescription}});
         Send(reply, {{"error_code", "suc0000"}, {"data", {{"config_url", server.Url("/scenes/" + name)}}}});
     };
     server.Route("GET", "/ostrel/api/v2/vr/client/scene/query", sendAddress);
 
-    // The descriptions that clients have asked for so far, by the file's name.
+    // The descriptions that clients have asked for so far, by the file's name. Each LiveFile remembers its
+    // last valid content, in case somebody makes a mistake in the file.
     const auto descriptions = std::make_shared<std::map<std::string, LiveFile>>();
     const auto sendDescription = [folder, descriptions, &server](const Request& request, Reply reply) {
         const std::string name = DescriptionFile(request.path.substr(request.path.rfind('/') + 1));
@@ -54,7 +57,7 @@ void AddSpaceDescriptions(LocalServer& server) {
             return;
         }
         LiveFile& file = descriptions->try_emplace(name, server.Options(), "scenes/" + name).first->second;
-        reply.Send(server.InsertAddress(file.Read().dump()), "application/json");
+        reply.Send(server.InsertServerAddress(file.Read().dump()), "application/json");
     };
     server.Route("GET", "/scenes/*", sendDescription);
 }
@@ -74,7 +77,10 @@ void AddComponentQuery(LocalServer& server, const std::filesystem::path& folder)
             const bool isRequested = requested.find("," + id + ",") != requested.npos;
             if (!isRequested) continue;
 
-            const std::string url = server.Url("/components/" + id + "/" + VersionTag(folder / id / version));
+            // With the time, the address is a new one if the same version is published again.
+            const std::string url =
+                server.Url("/components/" + id + "/" + VersionWithTime(folder / id / version));
+            // By default, a component is online and not disabled.
             list.push_back({{"id", id},
                             {"vum_url", url},
                             {"disable", component.value("disable", 0)},
@@ -86,36 +92,38 @@ void AddComponentQuery(LocalServer& server, const std::filesystem::path& folder)
     server.Route("GET", "/ostrel/api/v2/vr/client/component/query", sendComponents);
 }
 
-/// Sends a file of a component. The path is "/components/ID/VERSION+TIME/FILE" (see VersionTag()), and FILE
+/// Sends a file of a component. The path is "/components/ID/VERSION+TIME/FILE" (see VersionWithTime()). FILE
 /// may be in subfolders. `folder` has the published components.
 void SendComponentFile(const std::filesystem::path& folder, const std::string& path, const Reply& reply) {
+    // Positions of ID and VERSION+TIME in `parts`.
+    constexpr size_t IdAt = 1, VersionAt = 2, LeastParts = 4;
     std::vector<std::string> parts;
     for (const auto& part : std::filesystem::path(path).relative_path()) parts.push_back(part);
     // The folder's name is only the version, without the time.
-    if (parts.size() > 2) parts[2] = parts[2].substr(0, parts[2].find('+'));
+    if (parts.size() > VersionAt) parts[VersionAt] = parts[VersionAt].substr(0, parts[VersionAt].find('+'));
 
     const bool leavesFolder = std::any_of(parts.begin(), parts.end(), [](const std::string& part) {
         return part.empty() || part == "." || part == "..";
     });
-    if (parts.size() < 4 || leavesFolder) {
+    if (parts.size() < LeastParts || leavesFolder) {
         reply.Status(404).Send("no such file\n");
         return;
     }
 
     // All versions of a component share one configuration, which is in the source folder outside/market.
     if (parts.back() == "config.json") {
-        reply.SendFile(std::filesystem::path(MARKET) / parts[1] / parts.back());
+        reply.SendFile(std::filesystem::path(MARKET) / parts[IdAt] / parts.back());
         return;
     }
 
     std::filesystem::path file = folder;
-    for (size_t i = 1; i < parts.size(); ++i) file /= parts[i];
+    for (size_t i = IdAt; i < parts.size(); ++i) file /= parts[i];
     if (file.filename() != "catalog_sc.json") {
         reply.SendFile(file);
         return;
     }
 
-    // This file isn't published. It's made from the version's catalog.
+    // Clients read the catalog under this name, but only "catalog.json" is published (see Catalog()).
     if (std::filesystem::exists(file.parent_path() / "catalog.json"))
         Send(reply, Catalog(file.parent_path()));
     else

@@ -19,8 +19,8 @@ struct Refusal {
     std::string reason;
 };
 
-/// Returns a text that identifies the user who sends this sign-in request. The same text always leads to the
-/// same account. Throws a Refusal if the sign-in is invalid.
+/// Returns a text that identifies the user who sends this sign-in request, for example "phone 123". The same
+/// text always leads to the same account. Throws a Refusal if the sign-in is invalid.
 using Identify = std::function<std::string(const Request& request, const Json& body)>;
 
 /// Returns the verification code for a phone number. It's always the last six digits, because this server
@@ -53,6 +53,7 @@ std::string IdentifyByPhone(const Request&, const Json& body) {
 /// Knows which account belongs to which user, and saves this to `file`. If `file` is empty, saves nothing.
 class AccountRegistry {
 public:
+    /// Loads the accounts that earlier runs have saved.
     explicit AccountRegistry(std::filesystem::path file) : m_file(std::move(file)) {
         const Json saved = Json::parse(ReadFile(m_file), /*callback=*/nullptr, /*allow_exceptions=*/false);
         if (!saved.is_object()) return;
@@ -64,19 +65,19 @@ public:
         }
     }
 
-    /// Returns a user's account. Assigns a free one at the first sign-in. `who`: the text that identifies the
-    /// user (see Identify).
-    std::string FindOrCreate(const std::string& who) {
-        // Store only a digest, since the text may contain a secret.
-        const std::string digest = Sha256(who);
+    /// Returns a user's account number. Assigns a free one at the first sign-in. `user`: the text that
+    /// identifies the user (see Identify).
+    std::string FindOrCreate(const std::string& user) {
+        // Store only a digest, since the text may contain a secret, such as a cookie.
+        const std::string digest = Sha256(user);
         if (const auto known = m_accounts.find(digest); known != m_accounts.end()) return known->second;
 
         // Account numbers have nine digits.
         constexpr size_t Smallest = 100'000'000, Count = 900'000'000;
-        size_t number = std::hash<std::string>()(who) % Count;
+        size_t number = std::hash<std::string>()(user) % Count;
         std::string account = std::to_string(Smallest + number);
-        // Another text may have the same hash, and an attacker could search for one. So if the number is in
-        // use, take the next free one.
+        // An attacker could search for a text with the same hash to get into another user's account. So if
+        // the number is in use, take the next free one.
         while (m_taken.contains(account)) {
             ++number;
             account = std::to_string(Smallest + number % Count);
@@ -97,10 +98,10 @@ private:
 };
 
 /// Returns the handler for one way of signing in. The response sets two cookies: the account and a new token,
-/// with which the client proves that it's signed in.
+/// with which the client proves that it's signed in. The account's earlier token becomes invalid.
 LocalServer::Handler SignInHandler(const LocalServer& server,
                                    const std::shared_ptr<AccountRegistry>& registry, Identify identify) {
-    return OnlySigned(server, [&server, registry, identify](const Request& request, Reply reply) {
+    return RequireSignature(server, [&server, registry, identify](const Request& request, Reply reply) {
         try {
             std::string account = registry->FindOrCreate(identify(request, ParseJson(request.body)));
             std::string token = RandomKey(24);
@@ -143,23 +144,28 @@ void AddSignIn(LocalServer& server) {
     const auto onCodeRequest = [](const Request&, Reply reply) {
         Send(reply, {{"error_code", 0}, {"error_msg", ""}});
     };
-    server.Route("POST", signIn + "verification_code/get", OnlySigned(server, onCodeRequest));
+    server.Route("POST", signIn + "verification_code/get", RequireSignature(server, onCodeRequest));
 
     const std::string api = "/ostrel/api/v2/";
+    // Clients send the id of their account's tenant with all later requests. There is only one tenant.
     const auto getTenant = [](const std::string&) {
         return Json{{"code", 0}, {"message", ""}, {"data", {{"tenant_id", "ostrel"}}}};
     };
-    server.Route("GET", api + "vr/client/tenant/query", OnlySigned(server, WithAccount(server, getTenant)));
+    server.Route("GET", api + "vr/client/tenant/query",
+                 RequireSignature(server, WithAccount(server, getTenant)));
 
     // Clients ask here whether the account that they remember is still valid.
     const auto confirmAccount = [](const std::string&) { return Json{{"error_code", "suc0000"}}; };
     server.Route("GET", api + "vr/client/user/info", WithAccount(server, confirmAccount));
 
-    const auto removeAccount = [&server](const std::string& account) {
+    // Users close their account here. The server only signs them out, and they get the same account again at
+    // the next sign-in.
+    const auto closeAccount = [&server](const std::string& account) {
         server.Options().accounts->Remove(account);
         return Json{{"code", 0}, {"message", ""}};
     };
-    server.Route("POST", api + "client/user/cancel", OnlySigned(server, WithAccount(server, removeAccount)));
+    server.Route("POST", api + "client/user/cancel",
+                 RequireSignature(server, WithAccount(server, closeAccount)));
 }
 
 }  // namespace outside

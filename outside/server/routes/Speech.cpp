@@ -18,8 +18,9 @@ constexpr size_t LongestRecording = 60 * speech::Rate * sizeof(int16_t);
 /// `MostTexts`: how many texts may wait to be spoken. `MostRecordings`: how many recordings may wait to be
 /// recognised. Both numbers include those whose client has disconnected, since they stay in the queue.
 constexpr size_t MostTexts = 100, MostRecordings = 20;
-/// Name of the thread on which recordings are recognised.
-constexpr char Recognising[] = "recognising";
+/// Names of the threads on which speech is recognised. Live speech has a thread of its own, so that long
+/// recordings don't delay it.
+constexpr char RecordingThread[] = "recognising", LiveThread[] = "listening";
 
 // ---- Text to speech
 
@@ -30,6 +31,7 @@ std::string ToFormat(const speech::Samples& samples, const std::string& format) 
     return speech::ToBytes(speech::Resample(samples, speech::Rate, 8000));
 }
 
+/// Speaks a text on another thread, then sends the sound.
 void SendSpeech(const LocalServer& server, const Json& body, const Reply& reply) {
     const std::string text = body.at("text"), format = body.at("format");
     const bool isKnownFormat = format == "wav" || format == "pcm-16k" || format == "pcm-8k";
@@ -68,7 +70,7 @@ struct Recognition {
 void Recognise(const LocalServer& server, Recognition& recognition, const Json& body, const Reply& reply) {
     if (body.at("format") != "pcm" || body.at("rate") != speech::Rate)
         return Send(reply, speech::Failure("err4003", "the sound must be PCM with 16000 samples per second"));
-    if (server.PendingWork(Recognising) >= MostRecordings)
+    if (server.PendingWork(RecordingThread) >= MostRecordings)
         return Send(reply,
                     speech::Failure("err5000", "too many recordings are waiting for the speech recognition"));
 
@@ -78,17 +80,18 @@ void Recognise(const LocalServer& server, Recognition& recognition, const Json& 
     if (bytes->size() > LongestRecording)
         return Send(reply, speech::Failure("err4001", "the sound is too long"));
 
-    const auto recognise = [pool = recognition.recognisers, expected = recognition.assistant.Questions(),
+    const auto recognise = [pool = recognition.recognisers,
+                            likelySentences = recognition.assistant.Questions(),
                             samples = speech::FromBytes(*bytes)] {
         const auto recogniser = pool->Acquire();
-        recogniser->Expect(expected);
+        recogniser->Expect(likelySentences);
         return recogniser->Recognise(samples);
     };
     const auto onRecognised = [reply](const std::optional<std::string>& text) {
         Send(reply, text ? speech::Success({{"result", *text}})
                          : speech::Failure("err5000", "the speech recognition has failed"));
     };
-    server.RunInBackground(Recognising, recognise, onRecognised);
+    server.RunInBackground(RecordingThread, recognise, onRecognised);
 }
 
 /// Recognises speech while the user is still speaking. The client sends START, then sound, then FINISH or
@@ -105,7 +108,7 @@ public:
         const Json json = ParseJson(message, /*throws=*/false);
         const bool hasType = json.is_object() && json.contains("type") && json["type"].is_string();
         const std::string type = hasType ? json["type"].get<std::string>() : "";
-        const bool isStarted = m_recogniser != nullptr;
+        const bool isStarted = m_slot != nullptr;  // set by Start()
         if (type == "START" && !isStarted)
             Start(json.value("data", Json()));
         else if (type == "FINISH" && isStarted)
@@ -120,39 +123,47 @@ public:
         m_ended = true;
         // Don't wait for the connection to close before the recogniser is released: if the client has lost
         // the network, that takes many minutes.
-        m_recogniser = nullptr;
+        m_slot = nullptr;
         m_socket.Close();
     }
 
 private:
-    /// The text to send to the client after a step of the recognition, if there is any.
-    using Heard = std::optional<speech::Recogniser::LiveText>;
+    /// The place for this speech's recogniser. It's empty until `LiveThread` has found a free one, and stays
+    /// empty if all are in use. Only that thread may use `recogniser`.
+    struct Slot {
+        std::shared_ptr<speech::Recogniser> recogniser;
+    };
+    /// The text to send to the client after a step of the recognition; std::nullopt if there is nothing new.
+    using OptionalText = std::optional<speech::Recogniser::LiveText>;
 
+    /// Gets a recogniser, which may take a while. Sound that arrives until then waits (see RunInOrder()).
     void Start(const Json& data) {
         const bool isKnownFormat = data.is_object() && data.value("format", Json()) == "pcm" &&
                                    data.value("sample", Json()) == speech::Rate;
         if (!isKnownFormat) return Fail("the sound must be PCM with 16000 samples per second");
 
         EndAfterSilence();
-        m_recogniser = std::make_shared<std::shared_ptr<speech::Recogniser>>();
-        const auto prepare = [recogniser = m_recogniser, pool = m_recognition.recognisers,
-                              expected = m_recognition.assistant.Questions()]() -> Heard {
-            *recogniser = pool->Acquire();
-            (*recogniser)->Expect(expected);
+        m_slot = std::make_shared<Slot>();
+        const auto prepare = [slot = m_slot, pool = m_recognition.recognisers,
+                              likelySentences = m_recognition.assistant.Questions()]() -> OptionalText {
+            slot->recogniser = pool->Acquire();
+            slot->recogniser->Expect(likelySentences);
             return std::nullopt;
         };
         RunInOrder(prepare);
     }
 
+    /// Recognises the next part of the speech on another thread. Refuses it if too much sound is waiting.
     void RecogniseSound(const std::string& bytes) {
-        if (!m_recogniser) return Fail("sound came before START");
-        ++m_soundMessages;
+        if (!m_slot) return Fail("sound came before START");
+        ++m_soundMessageCount;  // shows EndAfterSilence() that sound still arrives
         m_waitingBytes += bytes.size();
         if (m_waitingBytes > LongestRecording)
             return Fail("the sound arrives faster than it can be recognised");
 
-        auto recognise = [recogniser = m_recogniser, samples = speech::FromBytes(bytes)] {
-            return *recogniser ? (*recogniser)->RecogniseNext(samples) : Heard();
+        auto recognise = [slot = m_slot, samples = speech::FromBytes(bytes)] {
+            // If all recognisers are in use, there is none here, and the client is about to get an error.
+            return slot->recogniser ? slot->recogniser->RecogniseNext(samples) : OptionalText();
         };
         const auto onRecognised = [this, size = bytes.size()] { m_waitingBytes -= size; };
         RunInOrder(std::move(recognise), onRecognised);
@@ -161,10 +172,10 @@ private:
     /// Ends the dictation when no sound has arrived for a while, even if the connection is still open. The
     /// client may have lost the network, and all users share a few recognisers.
     void EndAfterSilence() {
-        const auto check = [weak = weak_from_this(), earlierMessages = m_soundMessages] {
+        const auto check = [weak = weak_from_this(), earlierCount = m_soundMessageCount] {
             const auto self = weak.lock();
             if (!self || self->m_ended || self->m_isFinishing) return;
-            const bool isSilent = self->m_soundMessages == earlierMessages;
+            const bool isSilent = self->m_soundMessageCount == earlierCount;
             if (isSilent)
                 self->Fail("no sound has arrived for 30 seconds");
             else
@@ -175,34 +186,34 @@ private:
 
     /// Recognises the rest of the sound, then closes the connection.
     void Finish() {
-        m_isFinishing = true;
-        const auto finish = [recogniser = m_recogniser] {
-            return *recogniser ? (*recogniser)->Finish() : Heard();
+        m_isFinishing = true;  // from now on, silence is no error (see EndAfterSilence())
+        const auto finish = [slot = m_slot] {
+            // If all recognisers are in use, there is none here, and the client is about to get an error.
+            return slot->recogniser ? slot->recogniser->Finish() : OptionalText();
         };
         RunInOrder(finish, [this] { End(); });
     }
 
-    /// Runs `listen` on another thread, in the order of the calls. Then sends the recognised text to the
-    /// client, if there is any, and calls `then` on the server's thread.
+    /// Runs one step of the recognition on `LiveThread`, after the earlier steps. Then, on the server's
+    /// thread, sends the text that `step` has returned, if there is any, and calls `then`.
     void RunInOrder(
-        std::function<Heard()> listen, std::function<void()> then = [] {}) {
-        const auto listenUnlessEnded = [self = shared_from_this(), listen = std::move(listen)] {
-            return self->m_ended ? Heard() : listen();
+        std::function<OptionalText()> step, std::function<void()> then = [] {}) {
+        const auto runStepUnlessEnded = [self = shared_from_this(), step = std::move(step)] {
+            return self->m_ended ? OptionalText() : step();
         };
-        // `heard` is null if `listen` has thrown an exception. Otherwise it contains the result of `listen`,
-        // which is null if there is no text to send.
-        auto onHeard = [self = shared_from_this(),
-                        then = std::move(then)](const std::optional<Heard>& heard) {
+        // `result` is null if `step` has thrown an exception.
+        auto onStepDone = [self = shared_from_this(),
+                           then = std::move(then)](const std::optional<OptionalText>& result) {
             if (self->m_ended) return;
-            if (!heard) return self->Fail("the speech recognition has failed");
-            const Heard& text = *heard;
+            if (!result) return self->Fail("the speech recognition has failed");
+            const OptionalText& text = *result;
             if (text) self->SendText(*text);
             then();
         };
-        // Live speech has a thread of its own, so that long recordings don't delay it.
-        m_server.RunInBackground("listening", listenUnlessEnded, std::move(onHeard));
+        m_server.RunInBackground(LiveThread, runStepUnlessEnded, std::move(onStepDone));
     }
 
+    /// Sends a sentence, or what was recognised of it so far.
     void SendText(const speech::Recogniser::LiveText& liveText) {
         // Clients join the sentences without a space, so start each one but the first with a space. Don't add
         // one before digits, because users may pause in the middle of a number.
@@ -225,16 +236,15 @@ private:
     const LocalServer& m_server;
     Recognition& m_recognition;
     Socket m_socket;
-    /// The recogniser; null before START and after End(). The thread "listening" sets the inner pointer, and
-    /// only that thread may use it. It stays null if all recognisers are in use.
-    std::shared_ptr<std::shared_ptr<speech::Recogniser>> m_recogniser;
+    /// Null before START and after End().
+    std::shared_ptr<Slot> m_slot;
     std::atomic<bool> m_ended = false;
     /// `m_hasSentSentence`: whether the client has got at least one finished sentence. `m_isFinishing`:
     /// whether the client has sent FINISH.
     bool m_hasSentSentence = false, m_isFinishing = false;
-    /// `m_waitingBytes`: size of the sound that hasn't been recognised yet. `m_soundMessages`: number of
+    /// `m_waitingBytes`: size of the sound that hasn't been recognised yet. `m_soundMessageCount`: number of
     /// messages with sound so far.
-    size_t m_waitingBytes = 0, m_soundMessages = 0;
+    size_t m_waitingBytes = 0, m_soundMessageCount = 0;
 };
 
 /// Adds a route for signed requests with a JSON body, which is passed to `handler`.
@@ -245,7 +255,7 @@ void AddSpeechRoute(LocalServer& server, const std::string& path,
             return Send(reply, speech::Failure("err4000", "only the response type \"sync\" is supported"));
         speech::Respond(request.body, reply, [&](const Json& body) { handler(body, reply); });
     };
-    server.Route("POST", "/meta/open/api/capability/v1/task" + path, OnlySigned(server, onPost));
+    server.Route("POST", "/meta/open/api/capability/v1/task" + path, RequireSignature(server, onPost));
 }
 
 }  // namespace
@@ -263,8 +273,8 @@ void AddSpeech(LocalServer& server) {
     };
     AddSpeechRoute(server, "/standard/asr/submit", recognise);
 
-    const auto startDictation = [&server, recognition](const Request& opening, Socket socket) {
-        if (!IsValidSignature(opening.Header("X-Qor-Signature"), TextToSign(opening), server.Options())) {
+    const auto startDictation = [&server, recognition](const Request& request, Socket socket) {
+        if (!IsValidSignature(request.Header("X-Qor-Signature"), TextToSign(request), server.Options())) {
             constexpr int PolicyViolation = 1008;
             socket.Close(PolicyViolation, "the signature is missing or wrong");
             return;

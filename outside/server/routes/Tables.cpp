@@ -21,71 +21,73 @@ std::string IdOf(const Json& row) {
 
 /// The rows of a table that can be edited while the server runs, each with the number of its last change.
 /// Clients are shipped with a copy of the table, and need only the rows that differ from this copy.
-class ChangedRows {
+class LiveTable {
 public:
-    /// `file`: name of the table in answers/. `key`: path of the shipped copy below the client's assets.
-    ChangedRows(const ServerOptions& options, const std::string& file, const std::string& key)
+    /// Starts with the rows that clients are shipped with. `file`: name of the table in answers/.
+    /// `shippedFile`: path of the clients' copy below their assets.
+    LiveTable(const ServerOptions& options, const std::string& file, const std::string& shippedFile)
         : m_live(options, file) {
-        const std::string text = ReadFile(options.contentFolder / "assets" / key);
+        const std::string text = ReadFile(options.contentFolder / "assets" / shippedFile);
         const Json shipped = Json::parse(text, /*callback=*/nullptr, /*allow_exceptions=*/false);
         for (const Json& row : shipped) {
-            if (const std::string id = IdOf(row); !id.empty()) m_rows[id] = {row, 0};
+            if (const std::string id = IdOf(row); !id.empty()) m_rows[id] = {row, /*changeNumber=*/0};
         }
     }
 
     struct Row {
         Json json;
         /// Number of the row's last change; 0 if the row is as it was shipped.
-        int64_t record = 0;
+        int64_t changeNumber = 0;
     };
 
     /// Reads the table again if it was edited. Returns its rows by id.
-    const std::map<std::string, Row>& Rows() {
-        // Take the time as the change's number, so that numbers keep growing after a restart. Clients
-        // remember the last number that they have seen.
-        const int64_t record = std::max<int64_t>(m_lastRecord + 1, std::time(nullptr));
+    const std::map<std::string, Row>& ReadRows() {
+        // Clients remember the number of the last change, and ask for rows with a higher one. So numbers must
+        // keep growing after a restart of the server, as the time does.
+        const int64_t changeNumber = std::max<int64_t>(m_lastChange + 1, std::time(nullptr));
         for (const Json& json : m_live.Read()) {
             const std::string id = IdOf(json);
             if (id.empty()) continue;
             Row& row = m_rows[id];
             if (row.json == json) continue;
-            row = {json, record};
-            m_lastRecord = record;
+            row = {json, changeNumber};
+            m_lastChange = changeNumber;
         }
         return m_rows;
     }
 
     /// Returns the number of the last change in the whole table, or 0 if there was none.
-    int64_t LastRecord() const { return m_lastRecord; }
+    int64_t LastChange() const { return m_lastChange; }
 
 private:
     LiveFile m_live;
     std::map<std::string, Row> m_rows;
-    int64_t m_lastRecord = 0;
+    int64_t m_lastChange = 0;
 };
 
-/// Adds two routes for a table: one lists the rows that have changed since the change with a given number,
-/// the other returns a single row. `kind` is "task" or "activity".
+/// Adds two routes with which clients update their copy of a table: one lists the rows that have changed
+/// since a client last asked, the other returns a single row. `kind` is "task" or "activity".
 void AddTableRoutes(LocalServer& server, const std::string& kind, const std::string& file,
-                    const std::string& key) {
-    const auto changed = std::make_shared<ChangedRows>(server.Options(), file, key);
+                    const std::string& shippedFile) {
+    const auto table = std::make_shared<LiveTable>(server.Options(), file, shippedFile);
     const std::string rowPath = "/tables/" + kind + "/";
 
     const auto sendChanges = [=, &server](const Request& request, Reply reply) {
-        const int64_t lastSeen = std::atoll(request.Query("record_id").c_str());
+        // The number of the last change that the client knows.
+        const int64_t lastKnownChange = std::atoll(request.Query("record_id").c_str());
         Json list = Json::array();
-        for (const auto& [id, row] : changed->Rows()) {
-            if (row.record <= lastSeen) continue;
+        for (const auto& [id, row] : table->ReadRows()) {
+            if (row.changeNumber <= lastKnownChange) continue;
             list.push_back({{kind + "_id", row.json.at("id")},
                             {kind + "_config_url", server.Url(rowPath + id + ".json")}});
         }
-        Send(reply, {{"code", 0}, {"data", {{"max_record_id", changed->LastRecord()}, {"list", list}}}});
+        Send(reply, {{"code", 0}, {"data", {{"max_record_id", table->LastChange()}, {"list", list}}}});
     };
     server.Route("GET", "/ostrel/api/v2/vr/client/" + kind + "/record/query", sendChanges);
 
-    const auto sendRow = [changed](const Request& request, Reply reply) {
-        const std::string id = std::filesystem::path(request.path).stem();
-        const auto& rows = changed->Rows();
+    const auto sendRow = [table](const Request& request, Reply reply) {
+        const std::string id = std::filesystem::path(request.path).stem();  // the path ends in "ID.json"
+        const auto& rows = table->ReadRows();
         const auto found = rows.find(id);
         if (found == rows.end()) return reply.Status(404).Send("");
         Send(reply, {{"items", Json::array({found->second.json})}});
@@ -113,7 +115,8 @@ void AddItems(LocalServer& server) {
     });
 }
 
-/// Adds the routes that list digital collectibles, page by page. All users own the same ones.
+/// Adds the routes that list digital collectibles: one for the first page, one for the others. All users own
+/// the same collectibles.
 void AddCollectibles(LocalServer& server) {
     const auto collectibles = std::make_shared<LiveFile>(server.Options(), "collectibles.json");
     // Pages are numbered from 1. There is always at least one, which may be empty.
@@ -138,7 +141,8 @@ void AddCollectibles(LocalServer& server) {
 
 }  // namespace
 
-/// Adds the routes from which running clients update their tables.
+/// Adds the routes with which running clients update their tables of tasks, activities, items and
+/// collectibles.
 void AddTables(LocalServer& server) {
     AddTableRoutes(server, "task", "tasks.json", "cfg/TaskConfig.json");
     AddTableRoutes(server, "activity", "activities.json", "cfg/TaskActivityConfig.json");

@@ -17,10 +17,10 @@ using Clock = std::chrono::steady_clock;
 /// A client that shows a code, and waits until the user confirms the sign-in on another device.
 struct PendingSignIn {
     /// Secret that only the client's page knows. The code itself can be read by anybody nearby.
-    std::string key;
+    std::string pageKey;
     Clock::time_point end;
     /// Time at which the client's page last asked for `state`.
-    Clock::time_point asked{};
+    Clock::time_point lastRequest{};
     /// What the client's page shows: "waiting", "opened", "refused" or "done".
     std::string state = "waiting";
     /// Cookie of the account that has confirmed the sign-in.
@@ -42,27 +42,29 @@ public:
         constexpr size_t MostCodes = 1000;
         std::erase_if(m_pending, [](const auto& entry) { return entry.second.end < Clock::now(); });
         if (m_pending.size() >= MostCodes) {
-            // Among pages that have never asked for the state, the one with the oldest code counts.
+            // If several pages have never asked for the state, drop the oldest code among theirs.
             const auto lastContact = [](const auto& entry) {
-                return std::pair(entry.second.asked, entry.second.end);
+                return std::pair(entry.second.lastRequest, entry.second.end);
             };
             m_pending.erase(std::ranges::min_element(m_pending, {}, lastContact));
         }
 
         const std::string code = RandomKey(6);
-        const PendingSignIn pending{.key = RandomKey(16), .end = Clock::now() + Patience};
+        const PendingSignIn pending{.pageKey = RandomKey(16), .end = Clock::now() + CodeLifetime};
         m_pending[code] = pending;
         Send(reply, {{"code", code},
-                     {"key", pending.key},
+                     {"key", pending.pageKey},
                      {"address", m_server.Url("/q/" + code)},
-                     {"seconds", Patience.count()}});
+                     {"seconds", CodeLifetime.count()}});
     }
 
-    /// Tells the client's page whether the user has decided. With "done", the page also gets the cookie.
+    /// Tells the client's page whether the user has confirmed or refused the sign-in. If it's confirmed, the
+    /// page also gets the cookie of the user's account, with which the client signs in.
     void SendCurrentState(const Json& body, const Request&, const Reply& reply) {
         const auto found = Find(body);
-        if (found == m_pending.end() || body.at("key") != found->second.key) return SendState(reply, "over");
-        found->second.asked = Clock::now();
+        if (found == m_pending.end() || body.at("key") != found->second.pageKey)
+            return SendState(reply, "over");
+        found->second.lastRequest = Clock::now();
 
         // The user's decision is handed out only once.
         const PendingSignIn pending = found->second;
@@ -74,7 +76,7 @@ public:
         SendState(reply, pending.state);
     }
 
-    /// Notes that the user has opened the address. The user may still refuse.
+    /// Notes that the user has opened the code's address on the other device, but hasn't decided yet.
     void MarkOpened(const Json& body, const Request&, const Reply& reply) {
         const auto found = Find(body);
         if (found == m_pending.end()) return SendState(reply, "over");
@@ -83,11 +85,13 @@ public:
         SendState(reply, state);
     }
 
-    /// Handles the user's decision. Each browser has its own account, which it proves with a cookie. Browsers
-    /// don't send this cookie with requests from other sites.
+    /// Confirms or refuses the sign-in, as the user has decided in the browser on the other device. The
+    /// client is signed in to that browser's account, which the cookie proves. Other sites can't confirm a
+    /// sign-in, because browsers don't send the cookie with their requests.
     void HandleDecision(const Json& body, const Request& request, const Reply& reply) {
         const auto found = Find(body);
         const std::string cookie = request.Cookie("KAVRO");
+        // The user can decide only once, and only after opening the code's address.
         if (found == m_pending.end() || found->second.state != "opened" || cookie.empty())
             return SendState(reply, "over");
         found->second.cookie = cookie;
@@ -97,7 +101,7 @@ public:
 
 private:
     /// Time after which a code becomes invalid.
-    static constexpr std::chrono::seconds Patience{180};
+    static constexpr std::chrono::seconds CodeLifetime{180};
 
     static void SendState(const Reply& reply, const std::string& state) { Send(reply, {{"state", state}}); }
 
@@ -129,16 +133,17 @@ void AddWebSignIn(LocalServer& server) {
     addRoute("/app/login/look", &CodeSignIn::MarkOpened);
     addRoute("/app/login/answer", &CodeSignIn::HandleDecision);
 
+    // The address of each code shows a page on which the user confirms the sign-in.
     const std::filesystem::path page = AnswersFolder(server.Options()) / "web/confirm.html";
-    const auto openAddress = [page](const Request& request, Reply reply) {
-        // Set the cookie at each visit, so that it's valid for another year. The browser keeps its account
-        // until then.
+    const auto sendConfirmPage = [page](const Request& request, Reply reply) {
+        // The cookie identifies the browser's account. Set it at each visit, so that it's valid for another
+        // year.
         std::string cookie = request.Cookie("KAVRO");
         if (cookie.empty()) cookie = RandomKey(32);
         reply.Header("Set-Cookie", "KAVRO=" + cookie + "; Path=/; Max-Age=31536000; HttpOnly; SameSite=Lax");
         reply.Send(ReadFile(page), "text/html; charset=utf-8");
     };
-    server.Route("GET", "/q/*", openAddress);
+    server.Route("GET", "/q/*", sendConfirmPage);
 }
 
 }  // namespace outside

@@ -25,32 +25,33 @@ void UpdateRegularly(LocalServer& server, const std::shared_ptr<Parts>&... parts
     });
 }
 
-/// Adds POST /control/voices, which needs the control key. In the body, `role` is the name of a player. With
-/// {"role":"NAME","words":["x"]}, the player's voice room reports that the player has said these forbidden
-/// words. With {"role":"NAME","ban":60}, nobody in any space hears the player for 60 seconds, and the player
-/// gets no token for the voice room of any space in that time.
+/// Adds POST /control/voices, with which developers can try out bans. It needs the control key. In the body,
+/// `role` is the name of a player. With {"role":"NAME","words":["x"]}, the player's voice room reports that
+/// the player has said these forbidden words. With {"role":"NAME","ban":60}, nobody in any space hears the
+/// player for 60 seconds, and the player gets no token for the voice room of any space in that time.
 void AddVoiceControl(LocalServer& server, const std::shared_ptr<world::Town>& town,
                      const std::shared_ptr<rooms::Rooms>& rooms) {
     const auto onPost = [town, rooms](const Request& request, Reply reply) {
-        const Json order = ParseJson(request.body);
+        const Json command = ParseJson(request.body);
         const auto found = std::find_if(town->roles.begin(), town->roles.end(), [&](const auto& entry) {
             const bool hasClient = entry.second.visit != nullptr;
-            return hasClient && order.at("role") == entry.second.name;
+            return hasClient && command.at("role") == entry.second.name;
         });
         if (found == town->roles.end()) throw std::invalid_argument("no player with this name is online");
 
         auto& [id, role] = *found;
-        if (order.contains("ban")) {
-            role.bannedUntil = UtcMilliseconds() + order["ban"].get<uint64_t>() * 1000;
-            rooms->Silence(id, role.bannedUntil);
+        if (command.contains("ban")) {
+            role.bannedUntil = UtcMilliseconds() + command["ban"].get<uint64_t>() * 1000;
+            rooms->Mute(id, role.bannedUntil);
         } else {
-            const Json report = {{"type", "audio"}, {"result", {{"words", order.at("words")}}}};
+            // When the client gets this report, it asks the world server to mute the player.
+            const Json report = {{"type", "audio"}, {"result", {{"words", command.at("words")}}}};
             const bool isSent = rooms->SendMessage(id, report.dump());
             if (!isSent) throw std::invalid_argument("the player is in no voice room");
         }
         reply.Send("done\n");
     };
-    server.Route("POST", "/control/voices", WithControlKey(server, onPost));
+    server.Route("POST", "/control/voices", RequireControlKey(server, onPost));
 }
 
 /// Adds the residents, the theatre and the town's guide to the world, and updates them from then on.
@@ -89,8 +90,9 @@ void AddVoiceMessages(LocalServer& server, const std::shared_ptr<world::Messenge
 
 }  // namespace
 
-/// Adds the WebSockets of the world server, /world, and of its voice rooms, /rooms. The client's native
-/// libraries connect to them (see outside/libs). Also adds portraits, the coin shop and voice messages.
+/// Adds the world that users share. The client's native libraries connect to its WebSocket, /world, and to
+/// that of its voice rooms, /rooms (see outside/libs). Also adds the routes for portraits, the coin shop,
+/// voice messages and bans.
 void AddWorld(LocalServer& server) {
     const auto town = std::make_shared<world::Town>(server.Options().contentFolder,
                                                     server.Options().rolesFile, server.Options().log);
@@ -109,9 +111,11 @@ void AddWorld(LocalServer& server) {
         socket.OnMessage([visit](const std::string& message, bool) { visit->Receive(message); });
         // `visit = visit` makes the captured pointer non-const, so that it can be reset.
         socket.OnClose([visit = visit, town](int code, const std::string&) mutable {
+            // Clients that leave send a close message. Without one, the connection has broken, and the client
+            // may come back.
             constexpr int WithoutCloseMessage = 1006;
             if (code == WithoutCloseMessage) visit->OnConnectionLost();
-            // Destroy the visit while `town` certainly exists, because its destructor uses the town.
+            // Release the last reference to the visit before `town`, which the visit's destructor uses.
             visit.reset();
         });
     });

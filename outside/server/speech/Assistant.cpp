@@ -11,7 +11,8 @@ namespace outside::speech {
 
 namespace {
 
-/// Returns the text in lower case and without punctuation, with a space between words and at both ends.
+/// Returns the text in lower case and without punctuation. It has a space between words and at both ends, so
+/// that ContainsWord() can find whole words.
 std::string NormaliseText(std::string text) {
     for (const std::string_view mark : {"？", "。", "，", "！", "、", "：", "；", "“", "”", "…"}) {
         size_t position = text.find(mark);
@@ -38,6 +39,7 @@ bool ContainsWord(const std::string& plain, const std::string& word) {
     return plain.find(IsChinese(word) ? word : " " + word + " ") != plain.npos;
 }
 
+/// Returns the time as the assistant says it, such as "15点4分" or "3:04 PM".
 std::string CurrentTimeText(bool chinese) {
     char text[32];
     const std::time_t now = std::time(nullptr);
@@ -77,7 +79,7 @@ const Json* FindRule(const Json& rules, const std::string& question, uint64_t sp
 /// Runs an action that reads the rules. If the rules are damaged, throws an error that names the file to
 /// correct.
 template <class Action>
-auto NameFileInErrors(const Action& action) {
+auto AddFileNameToErrors(const Action& action) {
     try {
         return action();
     } catch (const Json::exception& error) {
@@ -88,9 +90,10 @@ auto NameFileInErrors(const Action& action) {
 }  // namespace
 
 Assistant::Reply Assistant::Ask(const std::string& question, uint64_t space) {
-    return NameFileInErrors([&] { return FindAnswer(question, space); });
+    return AddFileNameToErrors([&] { return FindAnswer(question, space); });
 }
 
+/// Answers a question with the rule that fits best. The answer is empty if no rule fits.
 Assistant::Reply Assistant::FindAnswer(const std::string& question, uint64_t space) {
     const Json& file = m_rules.Read();
     const Json* const rule = FindRule(file.at("rules"), question, space);
@@ -103,6 +106,7 @@ Assistant::Reply Assistant::FindAnswer(const std::string& question, uint64_t spa
     if (placeholder != reply.text.npos)
         reply.text.replace(placeholder, TimePlaceholder.size(), CurrentTimeText(isChinese));
 
+    // The place to point at, as a text such as "0 1.5 3".
     for (const Json& number : rule->value("place", Json::array()))
         reply.place += (reply.place.empty() ? "" : " ") + number.dump();
 
@@ -116,7 +120,7 @@ Assistant::Reply Assistant::FindAnswer(const std::string& question, uint64_t spa
 }
 
 std::vector<std::string> Assistant::Questions() {
-    return NameFileInErrors([this] {
+    return AddFileNameToErrors([this] {
         std::vector<std::string> questions;
         for (const Json& rule : m_rules.Read().at("rules")) {
             for (const std::string ask : rule.at("ask")) {

@@ -25,7 +25,8 @@ public:
     /// assistant.json has no rules, or a damaged one.
     Reply Ask(const std::string& question, uint64_t space = 0);
 
-    /// Returns the English questions in assistant.json, so that speech recognition can expect them.
+    /// Returns the English questions in assistant.json, so that speech recognition, which only understands
+    /// English, can expect them.
     std::vector<std::string> Questions();
 
 private:

@@ -66,10 +66,11 @@ struct Keyframe {
     char letter;
 };
 
+/// Returns the shapes that the mouth takes during a speech, in order. The first and the last one are closed.
 std::vector<Keyframe> MouthKeyframes(const Speech& speech) {
     // Longest time in seconds that the mouth takes to move into a shape, or out of it. During a longer sound,
     // the mouth holds the shape in between.
-    constexpr double Move = 0.07;
+    constexpr double LongestMove = 0.07;
     const Table& table = speech.chinese ? Chinese : English;
     std::vector<Keyframe> keys{{0, '-'}};
     for (size_t i = 0; i < speech.phonemes.size(); ++i) {
@@ -81,14 +82,15 @@ std::vector<Keyframe> MouthKeyframes(const Speech& speech) {
         const double end = isLast ? speech.Duration() : speech.phonemes[i + 1].start;
         const double shapeTime = (end - start) / static_cast<double>(shapes.size());
         // Skip short pauses: people don't close their mouths between two words.
-        if (shapes == "-" && shapeTime < 2 * Move) continue;
+        const bool isShortPause = shapes == "-" && shapeTime < 2 * LongestMove;
+        if (isShortPause) continue;
 
         for (size_t k = 0; k < shapes.size(); ++k) {
             const double shapeStart = start + shapeTime * static_cast<double>(k);
-            const double move = std::min(shapeTime / 2, Move);
+            const double move = std::min(shapeTime / 2, LongestMove);
             keys.push_back({shapeStart + move, shapes[k]});
             // Hold the shape until the mouth moves on.
-            if (shapeTime > 2 * Move) keys.push_back({shapeStart + shapeTime - move, shapes[k]});
+            if (shapeTime > 2 * LongestMove) keys.push_back({shapeStart + shapeTime - move, shapes[k]});
         }
     }
     keys.push_back({speech.Duration(), '-'});
@@ -108,7 +110,7 @@ Mouth Blend(const Mouth& a, const Mouth& b, float part) {
             mix(a.stretch, b.stretch), mix(a.press, b.press),   mix(a.roll, b.roll)};
 }
 
-/// Adds a blink every few seconds. The eyes are open again at the end.
+/// Adds a blink every few seconds, but none near the end, so that the last face has open eyes.
 void AddBlinks(std::vector<Face>& faces) {
     // How far the eyes are closed in each frame of a blink.
     constexpr float Lids[] = {0.6f, 1, 0.9f, 0.4f};
@@ -142,7 +144,9 @@ std::vector<Face> FaceAnimation(const Speech& speech) {
         const double start = static_cast<double>(i) * FrameTime, middle = start + FrameTime / 2;
         while (next + 1 < keys.size() && keys[next].time < middle) ++next;
         const Keyframe &before = keys[next - 1], &after = keys[next];
-        const double part = (middle - before.time) / std::max(after.time - before.time, 1e-6);
+        // Both keyframes may have the same time, so avoid a division by 0.
+        const double timeBetween = std::max(after.time - before.time, 1e-6);
+        const double part = (middle - before.time) / timeBetween;
         Mouth mouth = Blend(MouthOf(before.letter), MouthOf(after.letter),
                             static_cast<float>(std::clamp(part, 0.0, 1.0)));
 
@@ -150,7 +154,8 @@ std::vector<Face> FaceAnimation(const Speech& speech) {
         // would see it.
         for (const Keyframe& key : {before, after}) {
             const bool isInFrame = key.time >= start && key.time < start + FrameTime;
-            if (key.letter == 'M' && isInFrame) mouth = MouthOf('M');
+            const bool areLipsClosed = key.letter == 'M';
+            if (areLipsClosed && isInFrame) mouth = MouthOf('M');
         }
         SetWeights(mouth, faces[i]);
     }

@@ -49,6 +49,7 @@ std::string DigitRules() {
     // Don't make the rule <digits> recursive: the decoder would then also accept an expected sentence in the
     // middle of a number. `MostDigits` is enough for all numbers that users say.
     constexpr int MostDigits = 14;
+    // With three digits, the rule would be "<digit> [<digit> [<digit>]]".
     std::string digits = "<digit>";
     for (int i = 1; i < MostDigits; ++i) digits = "<digit> [" + digits + "]";
 
@@ -59,6 +60,7 @@ std::string DigitRules() {
 
 }  // namespace
 
+/// Loads the model for English speech, which takes a while.
 Recogniser::Recogniser() : m_decoder(nullptr, &ps_free) {
     const std::string folder = SPEECH_MODELS "/en-us/";
     const std::string model = folder + "en-us", words = folder + "cmudict-en-us.dict";
@@ -72,14 +74,15 @@ Recogniser::Recogniser() : m_decoder(nullptr, &ps_free) {
     if (!m_decoder || ps_set_lm_file(m_decoder.get(), GeneralSearch, (folder + "en-us.lm.bin").c_str()) != 0)
         throw std::runtime_error("can't load the model for English speech from " + folder);
     for (const auto& [name, sounds] : Names) ps_add_word(m_decoder.get(), name, sounds, /*update=*/TRUE);
+    // Until there are sentences to expect, `ExpectedSearch` finds only numbers.
     Expect({});
 }
 
 Recogniser::~Recogniser() = default;
 
 void Recogniser::Expect(const std::vector<std::string>& sentences) {
-    // The constructor passes an empty list. `m_expected` is empty then, too, but the grammar is still
-    // missing.
+    // Don't compare only with `m_expected`: it equals the empty list that the constructor passes, but there's
+    // no grammar yet.
     const bool isUnchanged = sentences == m_expected && !m_normalSpellings.empty();
     if (isUnchanged) return;
     m_expected = sentences;
@@ -102,6 +105,7 @@ void Recogniser::Expect(const std::vector<std::string>& sentences) {
     ps_set_jsgf_string(m_decoder.get(), ExpectedSearch, grammar.c_str());
 }
 
+/// Searches for the text of a whole recording. `search`: GeneralSearch or ExpectedSearch.
 Recogniser::SearchResult Recogniser::Decode(const char* search, std::span<const int16_t> recording) {
     ps_set_search(m_decoder.get(), search);
     ps_start_utt(m_decoder.get());
@@ -110,36 +114,40 @@ Recogniser::SearchResult Recogniser::Decode(const char* search, std::span<const 
     return EndSearch();
 }
 
+/// Ends the current search and returns its result.
 Recogniser::SearchResult Recogniser::EndSearch() {
     ps_decoder_t* const decoder = m_decoder.get();
     ps_end_utt(decoder);
     SearchResult result;
     if (const char* text = ps_get_hyp(decoder, &result.score)) result.text = text;
-    result.frames = ps_get_n_frames(decoder);
+    result.frameCount = ps_get_n_frames(decoder);
     for (ps_seg_t* word = ps_seg_iter(decoder); word; word = ps_seg_next(word)) {
         // Skip silence and noise, which have names like "<sil>".
         if (!std::isalnum(static_cast<unsigned char>(ps_seg_word(word)[0]))) continue;
         int first = 0, last = 0;
         ps_seg_frames(word, &first, &last);
-        result.spoken += last - first + 1;
+        result.spokenFrames += last - first + 1;
     }
     return result;
 }
 
 std::string Recogniser::Recognise(std::span<const int16_t> recording) {
-    return ChooseBetterText(Decode(GeneralSearch, recording), recording);
+    return PreferExpectedSentence(Decode(GeneralSearch, recording), recording);
 }
 
-std::string Recogniser::ChooseBetterText(const SearchResult& general, std::span<const int16_t> recording) {
+/// Returns the expected sentence or number that was said in the recording. If none fits clearly better than
+/// `general`, the result of GeneralSearch, returns the text of `general`.
+std::string Recogniser::PreferExpectedSentence(const SearchResult& general,
+                                               std::span<const int16_t> recording) {
     if (general.text.empty()) return "";
     const SearchResult expected = Decode(ExpectedSearch, recording);
 
     // Take the expected sentence only if it covers nearly all that was said, and if its score is clearly
-    // better. A small difference says nothing: the general model loses score with each word, because it
-    // chooses from so many.
-    constexpr int Margin = 4;
-    const bool coversSpeech = expected.spoken * 100 > general.spoken * 85;
-    const bool isBetter = expected.score - general.score > Margin * expected.frames;
+    // better. A small difference says nothing: the general model's score gets lower with each word, because
+    // it has so many words to choose from.
+    constexpr int MarginPerFrame = 4;
+    const bool coversSpeech = expected.spokenFrames * 100 > general.spokenFrames * 85;
+    const bool isBetter = expected.score - general.score > MarginPerFrame * expected.frameCount;
     if (!coversSpeech || !isBetter || expected.text.empty()) return general.text;
 
     // Don't accept a long row of digits if the general model hasn't heard a single digit: nearly any sentence
@@ -174,10 +182,11 @@ void Recogniser::Cancel() {
     ps_end_utt(m_decoder.get());
 }
 
+/// Prepares for the next sentence of live speech.
 void Recogniser::StartSentence() {
     m_isListening = true;
     m_hasSpeechBegun = false;
-    m_sentence.clear();
+    m_sentenceSamples.clear();
     m_lastText.clear();
     ps_set_search(m_decoder.get(), GeneralSearch);
     ps_start_utt(m_decoder.get());
@@ -185,10 +194,10 @@ void Recogniser::StartSentence() {
 
 std::optional<Recogniser::LiveText> Recogniser::RecogniseNext(std::span<const int16_t> part) {
     // `SilenceBefore`: samples of silence to keep before a sentence. `LongestSentence`: samples after which a
-    // sentence ends even if the user goes on speaking.
+    // new sentence begins even if the user goes on speaking.
     constexpr size_t SilenceBefore = Rate, LongestSentence = 30 * Rate;
     if (!m_isListening) StartSentence();
-    m_sentence.insert(m_sentence.end(), part.begin(), part.end());
+    m_sentenceSamples.insert(m_sentenceSamples.end(), part.begin(), part.end());
     ps_process_raw(m_decoder.get(), part.data(), part.size(), /*no_search=*/FALSE, /*full_utt=*/FALSE);
 
     int unusedScore = 0;
@@ -196,11 +205,11 @@ std::optional<Recogniser::LiveText> Recogniser::RecogniseNext(std::span<const in
     const bool isSpeaking = ps_get_in_speech(m_decoder.get());
     if (isSpeaking || text) m_hasSpeechBegun = true;
     const bool hasSpeechEnded = m_hasSpeechBegun && !isSpeaking;
-    if (hasSpeechEnded || m_sentence.size() > LongestSentence) return Finish();
+    if (hasSpeechEnded || m_sentenceSamples.size() > LongestSentence) return Finish();
 
     // While the user is silent, keep only the latest samples.
-    if (!m_hasSpeechBegun && m_sentence.size() > SilenceBefore)
-        m_sentence.erase(m_sentence.begin(), m_sentence.end() - SilenceBefore);
+    if (!m_hasSpeechBegun && m_sentenceSamples.size() > SilenceBefore)
+        m_sentenceSamples.erase(m_sentenceSamples.begin(), m_sentenceSamples.end() - SilenceBefore);
 
     if (!text || text == m_lastText) return std::nullopt;
     m_lastText = text;
@@ -211,8 +220,9 @@ std::optional<Recogniser::LiveText> Recogniser::Finish() {
     if (!m_isListening) return std::nullopt;
     m_isListening = false;
     const SearchResult general = EndSearch();
-    const std::string text = m_hasSpeechBegun ? ChooseBetterText(general, m_sentence) : "";
-    // If a text was returned before, return the end of the sentence, too, even if its text is empty now.
+    const std::string text = m_hasSpeechBegun ? PreferExpectedSentence(general, m_sentenceSamples) : "";
+    // If RecogniseNext() has returned a text for this sentence, also return the sentence's end, even if the
+    // final text is empty.
     if (text.empty() && m_lastText.empty()) return std::nullopt;
     return LiveText{.text = text, .finished = true};
 }

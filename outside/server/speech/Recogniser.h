@@ -21,7 +21,8 @@ public:
     Recogniser();
     ~Recogniser();
 
-    /// Sets the sentences to expect, in normal spelling. Sentences with unknown words are left out.
+    /// Sets the sentences to expect besides numbers, in normal spelling. Sentences with unknown words are
+    /// left out.
     void Expect(const std::vector<std::string>& sentences);
 
     /// Returns what was said in a whole recording. Numbers are written in digits ("472915"). Returns an empty
@@ -44,18 +45,15 @@ public:
 
 private:
     /// The result of running the decoder once over a whole recording. `score`: the closer it is to zero, the
-    /// better the text fits. `frames`: length of the recording. `spoken`: number of these frames in which a
-    /// word is spoken.
+    /// better the text fits. `frameCount`: length of the recording. `spokenFrames`: number of these frames
+    /// in which a word is spoken.
     struct SearchResult {
         std::string text;
-        int score = 0, frames = 0, spoken = 0;
+        int score = 0, frameCount = 0, spokenFrames = 0;
     };
     SearchResult Decode(const char* search, std::span<const int16_t> recording);
-    /// Ends the current search and returns its result.
     SearchResult EndSearch();
-    /// Returns the text that fits the recording better: `general`, which the general model has found, or one
-    /// of the expected sentences.
-    std::string ChooseBetterText(const SearchResult& general, std::span<const int16_t> recording);
+    std::string PreferExpectedSentence(const SearchResult& general, std::span<const int16_t> recording);
     void StartSentence();
     std::string NormalSpelling(const std::string& words) const;
 
@@ -65,10 +63,9 @@ private:
     std::map<std::string, std::string> m_normalSpellings;
 
     // Live speech. `m_isListening`: whether a sentence is being recognised. `m_hasSpeechBegun`: whether the
-    // user has begun to speak it. `m_sentence`: its samples. `m_lastText`: the text that RecogniseNext() has
-    // last returned for it.
+    // user has begun to speak it. `m_lastText`: the text that RecogniseNext() has last returned for it.
     bool m_isListening = false, m_hasSpeechBegun = false;
-    Samples m_sentence;
+    Samples m_sentenceSamples;
     std::string m_lastText;
 };
 

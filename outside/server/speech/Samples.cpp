@@ -20,6 +20,7 @@ std::vector<float> ResamplingWeights(int phases, int reach, double cutoff) {
     weights.reserve(static_cast<size_t>(phases * 2 * reach));
     for (int phase = 0; phase < phases; ++phase) {
         for (int i = 0; i < 2 * reach; ++i) {
+            // From the new sample to this old one, in old samples.
             const double distance = i - reach + 1 - static_cast<double>(phase) / phases;
             const double angle = std::numbers::pi * distance * cutoff;
             const double sinc = angle == 0 ? 1 : std::sin(angle) / angle;
@@ -59,7 +60,7 @@ Samples Resample(std::span<const int16_t> samples, int from, int to) {
     // one.
     const int divisor = std::gcd(from, to), step = from / divisor, phases = to / divisor;
     // Cut off the frequencies that the lower one of the two rates can't represent. Otherwise, they would be
-    // heard as other frequencies.
+    // heard as other frequencies. The filter isn't sharp, so it begins a little below, at 95 %.
     const double cutoff = 0.95 * std::min(1.0, static_cast<double>(to) / from);
     // Number of old samples on each side that count for a new one: those up to the twelfth zero of the sinc
     // function.
@@ -71,8 +72,11 @@ Samples Resample(std::span<const int16_t> samples, int from, int to) {
     for (size_t i = 0; i < result.size(); ++i) {
         // Position of the new sample, in parts of an old one.
         const int64_t position = static_cast<int64_t>(i) * step;
+        // Index of the first old sample that counts. It's negative near the start of the sound.
         const int64_t first = position / phases - reach + 1;
-        const float* weight = &weights[static_cast<size_t>(position % phases * 2 * reach)];
+        // The weights for the new sample's position between two old ones (see ResamplingWeights()).
+        const int64_t phase = position % phases;
+        const float* weight = &weights[static_cast<size_t>(phase * 2 * reach)];
 
         // At both ends of the sound, leave out the samples that don't exist.
         float sum = 0;

@@ -31,19 +31,38 @@ double Scale(int value, double least, double normal, double most) {
 
 // ---- Chinese, spoken by another program
 
+/// Returns an unnamed file with this text, which a program can read from the start. Throws if that fails.
+int OpenWithText(const std::string& text) {
+    const int file = memfd_create("text", MFD_CLOEXEC);
+    const bool isReady = file >= 0 &&
+                         write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size()) &&
+                         lseek(file, 0, SEEK_SET) == 0;
+    if (isReady) return file;
+    close(file);
+    throw std::runtime_error("can't pass a text to ostrel-speaker");
+}
+
+/// Reads from a pipe until nobody has its other end open.
+std::string ReadAll(int readEnd) {
+    std::string output;
+    char piece[1 << 16];
+    ssize_t size = read(readEnd, piece, sizeof piece);
+    while (size > 0) {
+        output.append(piece, static_cast<size_t>(size));
+        size = read(readEnd, piece, sizeof piece);
+    }
+    return output;
+}
+
 /// Runs a program with `input` as its standard input, and returns its output. Don't pass a user's text in
 /// `arguments`, since everybody on the machine can read a program's arguments.
 std::string Run(const std::vector<std::string>& arguments, const std::string& input) {
     // Pass the input in an unnamed file instead of a pipe. The file takes it all at once, so the two programs
     // never wait for each other.
-    const int inputFile = memfd_create("text", MFD_CLOEXEC);
-    const bool isInputReady =
-        inputFile >= 0 &&
-        write(inputFile, input.data(), input.size()) == static_cast<ssize_t>(input.size()) &&
-        lseek(inputFile, 0, SEEK_SET) == 0;
+    const int inputFile = OpenWithText(input);
     int outputPipe[2];
-    const bool isReady = isInputReady && pipe2(outputPipe, O_CLOEXEC) == 0;
-    if (!isReady) {
+    const bool hasPipe = pipe2(outputPipe, O_CLOEXEC) == 0;
+    if (!hasPipe) {
         close(inputFile);
         throw std::runtime_error("can't pass a text to ostrel-speaker");
     }
@@ -66,18 +85,10 @@ std::string Run(const std::vector<std::string>& arguments, const std::string& in
                                         argumentList.data(), environ) == 0;
     posix_spawn_file_actions_destroy(&files);
     close(inputFile);
-    // Reading only ends when nobody has the other end of the pipe open.
+    // Otherwise, ReadAll() would never end.
     close(writeEnd);
 
-    std::string output;
-    if (hasStarted) {
-        char piece[1 << 16];
-        ssize_t size = read(readEnd, piece, sizeof piece);
-        while (size > 0) {
-            output.append(piece, static_cast<size_t>(size));
-            size = read(readEnd, piece, sizeof piece);
-        }
-    }
+    std::string output = hasStarted ? ReadAll(readEnd) : "";
     close(readEnd);
 
     // A program that couldn't be started counts as failed.
@@ -87,9 +98,11 @@ std::string Run(const std::vector<std::string>& arguments, const std::string& in
     return output;
 }
 
+/// Speaks a text with the program ostrel-speaker (see outside/speaker).
 Speech SynthesiseChinese(const std::string& text, const SynthesisOptions& options) {
     const auto toText = [](double value) { return std::to_string(std::lround(value)); };
     const std::string voice = options.woman ? "woman" : "man";
+    // Scale() gets the results for the lowest, the normal and the highest value.
     const std::string wordsPerMinute = toText(Scale(options.speed, 90, 175, 400));
     const std::string pitch = toText(Scale(options.pitch, 0, 50, 100));
     const std::string volume = toText(Scale(options.volume, 0, 100, 200));
@@ -146,6 +159,7 @@ struct EnglishVoices {
     cst_voice *man, *woman;
 };
 
+/// Speaks a text with the English speech library. Returns no sound if the text has no letters or digits.
 Speech SynthesiseEnglish(const std::string& text, const SynthesisOptions& options) {
     Speech speech;
     const std::string plain = ToAscii(text);
@@ -156,6 +170,8 @@ Speech SynthesiseEnglish(const std::string& text, const SynthesisOptions& option
     // Load the voices at the first call.
     static const EnglishVoices voices;
     cst_voice* const voice = options.woman ? voices.woman : voices.man;
+    // Scale() gets the results for the lowest, the normal and the highest value. A fast speech has short
+    // sounds. "f0_shift" is a factor for the pitch.
     feat_set_float(voice->features, "duration_stretch", static_cast<float>(Scale(options.speed, 2, 1, 0.5)));
     feat_set_float(voice->features, "f0_shift", static_cast<float>(Scale(options.pitch, 0.7, 1, 1.4)));
     cst_utterance* said = flite_synth_text(plain.c_str(), voice);
@@ -191,9 +207,10 @@ Speech Synthesise(const std::string& text, const SynthesisOptions& options) {
     Speech speech = IsChinese(text) ? SynthesiseChinese(text, options) : SynthesiseEnglish(text, options);
     if (speech.samples.empty()) return speech;
     // Add silence for the time in which the face closes its mouth.
-    constexpr double Rest = 0.2;
-    speech.phonemes.push_back({speech.Duration(), speech.chinese ? "_" : "pau"});
-    speech.samples.resize(speech.samples.size() + static_cast<size_t>(Rest * Rate));
+    constexpr double RestSeconds = 0.2;
+    const char* const silence = speech.chinese ? "_" : "pau";
+    speech.phonemes.push_back({speech.Duration(), silence});
+    speech.samples.resize(speech.samples.size() + static_cast<size_t>(RestSeconds * Rate));
     return speech;
 }
 

@@ -11,7 +11,7 @@ namespace {
 
 enum PhoneEvent { Ringing = 0, Answered = 1, HungUp = 2 };
 
-/// How long a call rings before a resident, a character that the server controls, answers it.
+/// How long a call rings before a resident answers it.
 constexpr auto RingingTime = std::chrono::milliseconds(1800);
 /// For how many steps, of half a second each, the called resident looks at the caller, if the caller is
 /// nearby. `CallSteps`: during the call, for at most an hour. `GoodbyeSteps`: after the call, for three
@@ -22,9 +22,10 @@ std::string CallRoomName(uint64_t one, uint64_t other) {
     return "call-" + std::to_string(std::min(one, other)) + "-" + std::to_string(std::max(one, other));
 }
 
-proto::SCMsgPhoneAnswerUpd AnswerEvent(uint64_t role, proto::EnumPhoneAnswer how) {
+/// Returns the event that tells clients how the called player or resident has answered.
+proto::SCMsgPhoneAnswerUpd AnswerEvent(uint64_t calledRole, proto::EnumPhoneAnswer how) {
     proto::SCMsgPhoneAnswerUpd answered;
-    Set(*answered.mutable_msgdstobjid(), role, object::Player);
+    Set(*answered.mutable_msgdstobjid(), calledRole, object::Player);
     answered.set_enumanswer(how);
     return answered;
 }
@@ -47,8 +48,8 @@ void Visit::StartCall(Role& own, const Json& arguments, const Answer& answer) {
     const bool canBeCalled = other && other != &own && other->IsOnline();
     if (!canBeCalled) return answer.SendStatus(NotFound);
 
-    // If the other user is calling this one at the same time, accept that call instead of beginning another
-    // one.
+    // If the other user is calling this one at the same time, accept that call. Otherwise, the new call
+    // replaces the current one.
     const bool isCalledByOther = other->visit && m_callPartner == other->id && other->visit->m_waitsForAnswer;
     if (!isCalledByOther) HangUp();
     const bool isBusy = !isCalledByOther && other->visit && other->visit->m_callPartner != 0;
@@ -69,6 +70,7 @@ void Visit::StartCall(Role& own, const Json& arguments, const Answer& answer) {
         CallResident(other->id);
 }
 
+/// Lets the client of another user ring.
 void Visit::Ring(Visit& other) {
     m_callPartner = other.m_role->id;
     other.m_callPartner = m_role->id;
@@ -78,6 +80,7 @@ void Visit::Ring(Visit& other) {
     other.SendSocialEvent("phone", Ringing, ringing);
 }
 
+/// Calls a resident, who answers after a moment.
 void Visit::CallResident(uint64_t resident) {
     m_callPartner = resident;
     m_server.After(RingingTime, [this, alive = m_alive, resident] {
@@ -86,6 +89,8 @@ void Visit::CallResident(uint64_t resident) {
     });
 }
 
+/// Answers the client's call to a resident. One resident accepts calls and repeats what the user says, all
+/// others refuse them.
 void Visit::AnswerAsResident(uint64_t resident) {
     const std::string room = CallRoomName(m_role->id, resident);
     const bool accepts = resident == m_town.callableResident;
@@ -122,12 +127,15 @@ void Visit::AnswerCall(Role& own, const Json& arguments, const Answer& answer) {
         RefuseCall(*caller->visit, refusal);
 }
 
+/// Accepts the call from `caller`. Tells both clients, since they wait for the answer before they enter the
+/// call's room.
 void Visit::AcceptCall(Visit& caller) {
     caller.m_waitsForAnswer = false;
     for (Visit* side : {&caller, this})
         side->SendSocialEvent("phone", Answered, AnswerEvent(m_role->id, proto::EnumPhoneAnswer_Accept));
 }
 
+/// Ends a call that the user hasn't accepted. The caller is told the reason.
 void Visit::RefuseCall(Visit& caller, proto::EnumPhoneAnswer reason) {
     const std::string room = CallRoomName(m_role->id, caller.m_role->id);
     caller.SendSocialEvent("phone", Answered, AnswerEvent(m_role->id, reason));
@@ -139,6 +147,7 @@ void Visit::RefuseCall(Visit& caller, proto::EnumPhoneAnswer reason) {
 
 // --- Ending a call
 
+/// Ends the client's current call, if there is one, and tells the other side.
 void Visit::HangUp() {
     const uint64_t partner = std::exchange(m_callPartner, 0);
     m_waitsForAnswer = false;

@@ -40,13 +40,14 @@ List FilterChannels(Predicate&& isWanted) {
     return list;
 }
 
-/// Sends an event for each channel that is in `channels`, but not in `others`.
+/// Sends `event`, which is ChannelEntered or ChannelLeft, for each channel that is in `channels`, but not in
+/// `others`.
 void SendChannelEvents(Visit& visit, MessageEvent event, const std::set<std::string>& channels,
                        const std::set<std::string>& others) {
     for (const proto::ChannelBaseInfo& channel : Messenger::Channels()) {
-        const bool isOnlyInFirst =
+        const bool hasChanged =
             channels.contains(channel.channelid()) && !others.contains(channel.channelid());
-        if (isOnlyInFirst) visit.SendSocialEvent("message", event, channel);
+        if (hasChanged) visit.SendSocialEvent("message", event, channel);
     }
 }
 
@@ -55,12 +56,12 @@ void SendChannelEvents(Visit& visit, MessageEvent event, const std::set<std::str
 const Visit::Handlers Visit::ChatHandlers = {
     {"world_send_c2c_text_message",
      [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
-         if (const Role* other = visit.FindOtherRole(arguments.at(0), answer))
+         if (const Role* other = visit.FindOtherRoleOrRefuse(arguments.at(0), answer))
              visit.SendChatMessage(Messenger::NewPrivateMessage(own, *other), arguments.at(1), answer);
      }},
     {"world_send_c2c_rich_text_message",
      [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
-         const Role* other = visit.FindOtherRole(arguments.at(0), answer);
+         const Role* other = visit.FindOtherRoleOrRefuse(arguments.at(0), answer);
          if (!other) return;
          proto::ChatMessage message = Messenger::NewPrivateMessage(own, *other);
          message.set_contenttype(proto::EnumMessageContentType_RTF);
@@ -80,6 +81,7 @@ const Visit::Handlers Visit::ChatHandlers = {
          biz::QELChatRecordList list;
          for (const Messages::Talk& talk : visit.m_messenger.messages.TalksOf(own.id)) {
              biz::QELChatRecord& record = *list.add_recordlist();
+             // Each record is a private conversation. Its id is its number in this list, from 1.
              record.set_id(list.recordlist_size());
              record.set_toid(std::to_string(talk.partner));
              *record.mutable_lastmsg() = visit.m_messenger.Describe(talk.last);
@@ -117,7 +119,7 @@ const Visit::Handlers Visit::ChatHandlers = {
     {"world_send_channel_text_message",
      [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
          if (!visit.CheckChannel(arguments.at(0), answer)) return;
-         if (UtcMilliseconds() < visit.m_rooms.SilencedUntil(own.id))
+         if (UtcMilliseconds() < visit.m_rooms.MutedUntil(own.id))
              return answer.SendStatus(proto::MessageUserAlreadyNoSpeaking);
          visit.SendChatMessage(Messenger::NewChannelMessage(own, arguments.at(0)), arguments.at(1), answer);
      }},
@@ -132,10 +134,11 @@ const Visit::Handlers Visit::ChatHandlers = {
     {"world_leave_channel",
      [](Visit& visit, const Json& arguments, const Answer& answer) {
          if (!visit.CheckChannel(arguments.at(0), answer)) return;
+         // The client gets the response first, and then the event ChannelLeft from SetChannels().
          answer.SendStatus(proto::Success);
-         std::set<std::string> others = visit.m_channels;
-         others.erase(arguments.at(0));
-         visit.EnterChannels(std::move(others));
+         std::set<std::string> remaining = visit.m_channels;
+         remaining.erase(arguments.at(0));
+         visit.SetChannels(std::move(remaining));
      }},
 };
 
@@ -145,11 +148,13 @@ void Visit::SendMessages(const proto::SCMsgPushChatMessageUpd& messages) {
 
 // --- Sending
 
+/// Returns whether the user may write another message now. If they write too fast, refuses the request and
+/// returns false.
 bool Visit::CheckRateLimit(const Answer& answer) const {
     using std::chrono::seconds;
     const auto now = std::chrono::steady_clock::now();
-    // Each message moves this time one second ahead. So a user who has been quiet can send `MessageBurst`
-    // messages at once, and then one per second.
+    // Each message moves `writesUntil` one second ahead, but not more than `MessageBurst` seconds into the
+    // future. So a user who has been quiet can send that many messages at once, and then one per second.
     const auto writesUntil = std::max(m_role->writesUntil, now) + seconds(1);
     const bool isTooFast = writesUntil > now + seconds(limits::MessageBurst);
     if (isTooFast) {
@@ -160,6 +165,8 @@ bool Visit::CheckRateLimit(const Answer& answer) const {
     return true;
 }
 
+/// Sends `message` with this text. Refuses the request instead if the user writes too fast, or if the text is
+/// empty, too long, or contains prohibited words.
 void Visit::SendChatMessage(proto::ChatMessage message, const Json& text, const Answer& answer) {
     if (!CheckRateLimit(answer)) return;
     const std::string line = ToSingleLine(TextOf(text));
@@ -175,13 +182,14 @@ void Visit::SendChatMessage(proto::ChatMessage message, const Json& text, const 
         message.set_richtext(line);
     else
         message.set_simpletext(line);
-    m_messenger.Send(std::move(message), [&] { answer.SendMessage(response); });
+    const auto onSaved = [&] { answer.SendMessage(response); };
+    m_messenger.Send(std::move(message), onSaved);
 }
 
 /// Arguments: receiver's role id, path of the recording on the user's device, its length in seconds, and the
 /// recording itself.
 void Visit::SendVoiceMessage(Role& own, const Json& arguments, const Answer& answer) {
-    const Role* receiver = FindOtherRole(arguments.at(0), answer);
+    const Role* receiver = FindOtherRoleOrRefuse(arguments.at(0), answer);
     if (!receiver || !CheckRateLimit(answer)) return;
 
     const int seconds = arguments.at(2);
@@ -198,7 +206,8 @@ void Visit::SendVoiceMessage(Role& own, const Json& arguments, const Answer& ans
     biz::QELSendChatMessageRes response;
     response.set_voiceurl(m_messenger.VoiceUrl(*file));
     response.set_localpath(TextOf(arguments.at(1)));
-    m_messenger.Send(std::move(message), [&] { answer.SendMessage(response); });
+    const auto onSaved = [&] { answer.SendMessage(response); };
+    m_messenger.Send(std::move(message), onSaved);
 }
 
 // --- Private messages
@@ -221,20 +230,24 @@ void Visit::MarkRead(Role& own, const Json& arguments, const Answer& answer) {
 
 // --- Channels
 
-void Visit::EnterChannels(std::set<std::string> channels) {
+/// Makes the client enter these channels and leave all others.
+void Visit::SetChannels(std::set<std::string> channels) {
     const std::set<std::string> before = std::exchange(m_channels, std::move(channels));
     SendChannelEvents(*this, ChannelLeft, before, m_channels);
     SendChannelEvents(*this, ChannelEntered, m_channels, before);
 }
 
-void Visit::FillBanInfo(object::MsgPlayer& own) const {
+/// Adds to `own`, the client's player, how often the user has been muted, and until when. Muted users can't
+/// write in channels or speak to players nearby.
+void Visit::FillMuteInfo(object::MsgPlayer& own) const {
     object::MsgGameMapObject& mapObject = *own.mutable_msgchar()->mutable_msgmapobj();
     object::MsgVarPool& variables = *mapObject.mutable_msgobject()->mutable_varpool();
-    const uint64_t endSeconds = m_rooms.SilencedUntil(m_role->id) / 1000;
-    SetNumber(variables, "user.forbidchat.cur_cnt", m_role->timesSilenced);
+    const uint64_t endSeconds = m_rooms.MutedUntil(m_role->id) / 1000;
+    SetNumber(variables, "user.forbidchat.cur_cnt", m_role->timesMuted);
     SetNumber(variables, "user.forbidchat.unforbid_time", static_cast<int64_t>(endSeconds));
 }
 
+/// Returns whether the client is in this channel. If it isn't, refuses the request.
 bool Visit::CheckChannel(const Json& id, const Answer& answer) const {
     const bool isIn = IsInChannel(TextOf(id));
     if (!isIn) answer.SendStatus(proto::MessageUserNotInChannel);

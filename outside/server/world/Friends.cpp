@@ -7,6 +7,8 @@
 
 namespace outside::world {
 
+/// Returns the handler of a request that sets who may send friend requests to the user. `whom` is one of the
+/// values of Relations::whoMayAsk.
 Visit::Handler Visit::WhoMayAskHandler(const char* whom) {
     return [whom](Visit& visit, Role& own, const Json&, const Answer& answer) {
         visit.m_town.friendships.SetWhoMayAsk(own, whom);
@@ -70,7 +72,7 @@ const Visit::Handlers Visit::FriendHandlers = {
      }},
     {"world_send_friend_request",
      [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
-         Role* other = visit.FindOtherRole(arguments.at(0), answer);
+         Role* other = visit.FindOtherRoleOrRefuse(arguments.at(0), answer);
          if (!other) return;
          const auto sendStatus = [&](int status) { answer.SendStatus(status); };
          visit.m_town.friendships.RequestFriendship(own, *other, sendStatus);
@@ -78,14 +80,14 @@ const Visit::Handlers Visit::FriendHandlers = {
     {"world_answer_friend_request",
      [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
          const bool accepts = arguments.at(1).get<int>() != 0;
-         Role* other = visit.FindOtherRole(arguments.at(0), answer);
+         Role* other = visit.FindOtherRoleOrRefuse(arguments.at(0), answer);
          if (!other) return;
          const auto sendStatus = [&](int status) { answer.SendStatus(status); };
          visit.m_town.friendships.AnswerRequest(own, *other, accepts, sendStatus);
      }},
     {"world_delete_friend",
      [](Visit& visit, Role& own, const Json& arguments, const Answer& answer) {
-         Role* other = visit.FindOtherRole(arguments.at(0), answer);
+         Role* other = visit.FindOtherRoleOrRefuse(arguments.at(0), answer);
          if (!other) return;
          const auto sendStatus = [&](int status) { answer.SendStatus(status); };
          visit.m_town.friendships.End(own, *other, sendStatus);
@@ -97,7 +99,9 @@ const Visit::Handlers Visit::FriendHandlers = {
      [](Visit&, Role& own, const Json&, const Answer& answer) { answer.SendText(own.relations.whoMayAsk); }},
 };
 
-Role* Visit::FindOtherRole(const Json& id, const Answer& answer) {
+/// Returns the role with this id. If there's none, or if it's the client's own role, refuses the request and
+/// returns null.
+Role* Visit::FindOtherRoleOrRefuse(const Json& id, const Answer& answer) {
     Role* other = m_town.FindRole(id);
     if (other && other != m_role) return other;
     answer.SendStatus(proto::RoleNotExisted);

@@ -45,6 +45,9 @@ bool EnsureCapacity(Relations::Requests& requests) {
     return requests.size() < Friendships::MostRequests;
 }
 
+/// Converts a time as the server stores it to one as clients get it, in seconds since 1970.
+uint64_t ToSeconds(uint64_t milliseconds) { return milliseconds / 1000; }
+
 /// Fills in what all lists for clients say about another player: ids, name, portrait and gender.
 template <typename Info>
 void FillInfo(Info& info, const Town& town, const Role& role) {
@@ -66,8 +69,8 @@ bool Relations::HasOpenRequest(const Requests& requests, uint64_t other) {
 
 Json Relations::ToJson() const {
     Json list = Json::array();
-    for (const auto& [id, one] : friends)
-        list.push_back({{"id", id}, {"note", one.note}, {"since", one.since}});
+    for (const auto& [id, friendship] : friends)
+        list.push_back({{"id", id}, {"note", friendship.note}, {"since", friendship.since}});
     return {{"friends", list},
             {"received", world::ToJson(received)},
             {"sent", world::ToJson(sent)},
@@ -76,25 +79,27 @@ Json Relations::ToJson() const {
 
 Relations Relations::FromJson(const nlohmann::json& json) {
     Relations relations;
+    // Roles that were saved without relations have no friends yet.
     if (json.empty()) return relations;
-    for (const auto& one : json.at("friends"))
-        relations.friends[one.at("id")] = {one.at("note"), one.at("since")};
+    for (const auto& friendship : json.at("friends"))
+        relations.friends[friendship.at("id")] = {friendship.at("note"), friendship.at("since")};
     relations.received = ReadRequests(json.at("received"));
     relations.sent = ReadRequests(json.at("sent"));
     relations.whoMayAsk = json.at("whoMayAsk");
     return relations;
 }
 
-void Relations::Mirror(uint64_t own, uint64_t other, const Relations& theirs) {
-    // What one role has sent, the other has received.
-    const auto friendship = theirs.friends.find(own);
-    if (friendship != theirs.friends.end()) friends[other] = {.since = friendship->second.since};
-    const auto sentByOwn = theirs.received.find(own);
-    if (sentByOwn != theirs.received.end()) sent[other] = sentByOwn->second;
-    const auto sentByOther = theirs.sent.find(own);
-    if (sentByOther != theirs.sent.end()) received[other] = sentByOther->second;
+void Relations::RestoreFromUser(uint64_t resident, uint64_t user, const Relations& usersRelations) {
+    const auto friendship = usersRelations.friends.find(resident);
+    if (friendship != usersRelations.friends.end()) friends[user] = {.since = friendship->second.since};
+    // What the user has received, the resident has sent, and the other way round.
+    const auto sentByResident = usersRelations.received.find(resident);
+    if (sentByResident != usersRelations.received.end()) sent[user] = sentByResident->second;
+    const auto sentByUser = usersRelations.sent.find(resident);
+    if (sentByUser != usersRelations.sent.end()) received[user] = sentByUser->second;
 }
 
+/// Calls `change`, and saves all roles. If that fails, restores the relations of these two roles.
 template <typename Change>
 void Friendships::ChangeAndSave(Role& one, Role& other, Change&& change) {
     const Relations oldRelations = one.relations, othersOldRelations = other.relations;
@@ -110,6 +115,7 @@ void Friendships::ChangeAndSave(Role& one, Role& other, Change&& change) {
 
 // --- Requests and friendships
 
+/// Returns proto::Success, or the status for a role that can't have more friends.
 int Friendships::CheckFriendLimit(const Role& one, const Role& other) const {
     if (one.relations.friends.size() >= MostFriends) return proto::FriendSrcListLimit;
     if (other.relations.friends.size() >= MostFriends) return proto::FriendDestListLimit;
@@ -125,8 +131,8 @@ void Friendships::RequestFriendship(Role& sender, Role& receiver, const Answer& 
         return;
     }
 
-    const bool isClosed = receiver.IsResident() && m_town.BehaviourOf(receiver, "friend") == "closed";
-    if (isClosed || receiver.relations.whoMayAsk == "refuse")
+    const bool wantsNoFriends = receiver.IsResident() && m_town.BehaviourOf(receiver, "friend") == "closed";
+    if (wantsNoFriends || receiver.relations.whoMayAsk == "refuse")
         return answer(proto::RoleConfigFriendDisableAdd);
     const bool acceptsAtOnce = receiver.relations.whoMayAsk == "no_verify";
     // If the receiver hasn't answered the sender's last request yet, that one stays open.
@@ -135,7 +141,7 @@ void Friendships::RequestFriendship(Role& sender, Role& receiver, const Answer& 
 
     const int limitStatus = CheckFriendLimit(sender, receiver);
     if (limitStatus != proto::Success) return answer(limitStatus);
-    // If a list of requests is full, this removes the answered ones.
+    // If a list of requests is full, EnsureCapacity() removes the answered ones.
     const bool hasCapacity =
         EnsureCapacity(sender.relations.sent) && EnsureCapacity(receiver.relations.received);
     if (!hasCapacity) return answer(proto::FriendRequestListLimit);
@@ -153,7 +159,7 @@ void Friendships::RequestFriendship(Role& sender, Role& receiver, const Answer& 
         SendFriendList(sender);
         SendFriendList(receiver);
     } else {
-        SendRequestList(receiver);
+        SendReceivedRequests(receiver);
     }
 }
 
@@ -177,9 +183,10 @@ void Friendships::AnswerRequest(Role& receiver, Role& sender, bool accepts, cons
         SendFriendList(receiver);
         SendFriendList(sender);
     }
-    SendRequestList(receiver);
+    SendReceivedRequests(receiver);
 }
 
+/// Ends a friendship. `answer` gets the result before the clients are told about the change.
 void Friendships::End(Role& one, Role& other, const Answer& answer) {
     if (!one.relations.friends.contains(other.id)) return answer(proto::FriendNotExisted);
     ChangeAndSave(one, other, [&] {
@@ -207,14 +214,14 @@ proto::SCMsgFriendListRes Friendships::FriendsOf(const Role& role) const {
     proto::SCMsgFriendListRes response;
     // This creates the list, even if it stays empty.
     auto& list = *response.mutable_msglist();
-    for (const auto& [id, known] : role.relations.friends) {
+    for (const auto& [id, friendship] : role.relations.friends) {
         const Role* other = m_town.FindRole(id);
         if (!other) continue;
         proto::MsgFriendInfo& info = *list.add_arrfriends();
         FillInfo(info, m_town, *other);
-        info.set_strnote(known.note);
+        info.set_strnote(friendship.note);
         info.set_bisonline(other->IsOnline());
-        info.set_nagreetimestamp(known.since / 1000);
+        info.set_nagreetimestamp(ToSeconds(friendship.since));
     }
     return response;
 }
@@ -229,7 +236,7 @@ proto::SCMsgFriendApplyListRes Friendships::ReceivedRequests(const Role& role) c
         if (!isOpen) continue;
         proto::MsgFriendApplyInfo& info = *list.add_arrapplys();
         FillInfo(info, m_town, *other);
-        info.set_nunixstamp(request.time / 1000);
+        info.set_nunixstamp(ToSeconds(request.time));
     }
     return response;
 }
@@ -241,7 +248,7 @@ proto::SCMsgFriendApplyHistoryListRes Friendships::SentRequests(const Role& role
         if (!other) continue;
         proto::MsgFriendApplyHistoryInfo& info = *list.add_msglist();
         FillInfo(info, m_town, *other);
-        info.set_nunixstamp(request.time / 1000);
+        info.set_nunixstamp(ToSeconds(request.time));
         info.set_msgstatus(request.status);
     }
     return list;
@@ -251,13 +258,15 @@ void Friendships::SendFriendList(const Role& role) const {
     if (role.visit) role.visit->SendSocialEvent("friend", Friends, FriendsOf(role));
 }
 
-void Friendships::SendRequestList(const Role& role) const {
+void Friendships::SendReceivedRequests(const Role& role) const {
     if (role.visit) role.visit->SendSocialEvent("friend", Requests, ReceivedRequests(role));
 }
 
+/// Tells the sender of a friend request how `receiver` has answered it.
 void Friendships::SendReply(const Role& sender, const Role& receiver, bool accepts) const {
     if (!sender.visit) return;
     proto::SCMsgFriendApplyResponseUpd reply;
+    // In this event, the "apply" ids are those of the role that has answered.
     reply.set_napplyroleid(receiver.id);
     reply.set_napplyuserid(receiver.id);
     reply.set_baccept(accepts);
@@ -284,13 +293,14 @@ void Friendships::SendName(const Role& role) const {
     // hasn't answered a request from `role` yet.
     for (const auto& [id, request] : role.relations.sent) {
         const Role* other = m_town.FindRole(id);
-        if (other && request.status == proto::ApplyTodo) SendRequestList(*other);
+        if (other && request.status == proto::ApplyTodo) SendReceivedRequests(*other);
     }
 }
 
+/// Calls `send` for the client of each friend who is online.
 template <typename Send>
 void Friendships::ForEachFriendOnline(const Role& role, Send&& send) const {
-    for (const auto& [id, known] : role.relations.friends) {
+    for (const auto& [id, friendship] : role.relations.friends) {
         const Role* other = m_town.FindRole(id);
         if (other && other->visit) send(*other->visit);
     }

@@ -37,10 +37,9 @@ struct Relations {
 
     static bool HasOpenRequest(const Requests& requests, uint64_t other);
 
-    /// Copies what `theirs`, the relations of the role `other`, say about the role `own`, to which this
-    /// object belongs. A friend request that `other` has sent becomes a received one, and the other way
-    /// round.
-    void Mirror(uint64_t own, uint64_t other, const Relations& theirs);
+    /// Restores what a resident has had to do with a user from the user's relations, since only those are
+    /// saved. This object has the resident's relations.
+    void RestoreFromUser(uint64_t resident, uint64_t user, const Relations& usersRelations);
 
     nlohmann::ordered_json ToJson() const;
     /// Reads what ToJson() has returned. Throws a JSON exception if something is missing or has the wrong
@@ -63,36 +62,32 @@ public:
 
     /// Sends a friend request. If `receiver` has already sent one to `sender`, accepts that one instead.
     void RequestFriendship(Role& sender, Role& receiver, const Answer& answer);
-    /// Answers the friend request that `sender` has sent to `receiver`.
+    /// Accepts or refuses the friend request that `sender` has sent to `receiver`.
     void AnswerRequest(Role& receiver, Role& sender, bool accepts, const Answer& answer);
     void End(Role& one, Role& other, const Answer& answer);
     void SetNote(Role& role, uint64_t other, const std::string& note);
     void SetWhoMayAsk(Role& role, const std::string& who);
 
     // The next three functions return lists for clients: a role's friends, the friend requests that it has
-    // received and not answered yet, and those that it has sent. The two functions after them send the first
-    // two lists to the role's client.
+    // received and not answered yet, and all those that it has sent. The two functions after them send the
+    // first two lists to the role's client.
 
     proto::SCMsgFriendListRes FriendsOf(const Role& role) const;
     proto::SCMsgFriendApplyListRes ReceivedRequests(const Role& role) const;
     proto::SCMsgFriendApplyHistoryListRes SentRequests(const Role& role) const;
     void SendFriendList(const Role& role) const;
-    void SendRequestList(const Role& role) const;
+    void SendReceivedRequests(const Role& role) const;
 
-    // The next two functions tell a player's friends that the player is online or offline, or has a new name.
-
+    /// Tells the role's friends whether it is online.
     void SendPresence(const Role& role) const;
+    /// Tells the role's new name to its friends, and to players with an open friend request from it.
     void SendName(const Role& role) const;
 
 private:
-    /// Calls `change`, and saves all roles. If that fails, restores the relations of these two roles.
     template <typename Change>
     void ChangeAndSave(Role& one, Role& other, Change&& change);
-    /// Returns proto::Success, or the status for a role that can't have more friends.
     int CheckFriendLimit(const Role& one, const Role& other) const;
-    /// Tells the sender of a friend request how `receiver` has answered it.
     void SendReply(const Role& sender, const Role& receiver, bool accepts) const;
-    /// Calls `send` for the client of each friend who is online.
     template <typename Send>
     void ForEachFriendOnline(const Role& role, Send&& send) const;
 

@@ -39,8 +39,8 @@ public:
     /// last only for this run.
     explicit Messages(const std::filesystem::path& file = {});
 
-    /// Stores a message. Gives it an id, and a time later than that of all others. If the message can't be
-    /// saved, doesn't store it and throws std::runtime_error.
+    /// Stores a message and returns it as stored: with a new id, and a time later than that of all others. If
+    /// the message can't be saved, doesn't store it and throws std::runtime_error.
     const Message& Add(Message message);
 
     // The next two functions return the last messages before a time, in milliseconds since 1970. If the time
@@ -54,34 +54,33 @@ public:
     uint64_t HighestRoleId() const;
     std::vector<Talk> TalksOf(uint64_t role) const;
     size_t CountUnread(uint64_t reader) const;
-    /// Returns the latest unread messages to `reader`, from all senders together.
+    /// Returns the latest unread messages to `reader`, from all senders together, at most `most`.
     Page UnreadMessages(uint64_t reader, size_t most) const;
-    /// Marks messages from `writer` to `reader` as read if `isRead` returns true for them. Throws
+    /// Marks messages from `writer` to `reader` as read if `hasBeenSeen` returns true for them. Throws
     /// std::runtime_error if that can't be saved.
-    void MarkRead(uint64_t reader, uint64_t writer, const std::function<bool(const Message&)>& isRead);
+    void MarkRead(uint64_t reader, uint64_t writer, const std::function<bool(const Message&)>& hasBeenSeen);
 
 private:
-    /// Key of a conversation: its channel, or the ids of the two roles in a private one.
+    /// Key of a conversation: its channel, or the ids of the two roles in a private one, the lower one first.
     struct ConversationKey {
         std::string channel;
-        uint64_t low = 0, high = 0;
+        uint64_t lowerRole = 0, higherRole = 0;
         auto operator<=>(const ConversationKey&) const = default;
     };
-    using Run = std::deque<Message>;
+    /// Messages with ascending ids and times.
+    using Conversation = std::deque<Message>;
 
     static ConversationKey KeyOf(const Message& message);
     static ConversationKey PrivateConversation(uint64_t one, uint64_t other);
     Page LastMessages(const ConversationKey& key, size_t most, uint64_t before) const;
     void ReadLines(std::string_view lines);
-    /// Adds a message from the file, or replaces it if there was an earlier line with this message.
     void AddSaved(Message&& message);
-    /// Fills `m_unread` from `m_messages`.
     void ListUnread();
     void CompactFile() const;
     void AppendLines(const std::string& lines) const;
 
     std::filesystem::path m_file;
-    std::map<ConversationKey, Run> m_messages;
+    std::map<ConversationKey, Conversation> m_conversations;
     /// Ids of unread messages, by reader and writer. Each private conversation has an entry for both sides,
     /// even if all messages have been read.
     std::map<uint64_t, std::map<uint64_t, std::set<uint64_t>>> m_unread;

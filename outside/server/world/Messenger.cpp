@@ -12,17 +12,19 @@ namespace outside::world {
 
 namespace {
 
-/// Id of the world's channel.
-constexpr const char* World = "world";
+/// Id of the channel for all users.
+constexpr const char* WorldChannelId = "world";
 /// In bytes.
 constexpr size_t LargestVoice = 2 << 20;
 
 std::string ChannelId(const Space& space) { return "space-" + std::to_string(space.id); }
 
+/// Returns a message from this role that still needs its receiver and content.
 proto::ChatMessage NewMessage(const Role& role, proto::EnumMessageType type) {
     proto::ChatMessage message;
     message.set_type(type);
     message.set_fromtype(proto::EnumMessageFromType_User);
+    // In messages, the id of a user is that of the role, too.
     message.set_fromid(role.id);
     message.set_fromroleid(role.id);
     message.set_fromrolename(role.name);
@@ -67,7 +69,7 @@ proto::ChannelBaseInfo NewChannel(const std::string& id, const char* name, const
 }
 
 std::vector<proto::ChannelBaseInfo> ListChannels() {
-    std::vector<proto::ChannelBaseInfo> channels = {NewChannel(World, "世界频道", "world")};
+    std::vector<proto::ChannelBaseInfo> channels = {NewChannel(WorldChannelId, "世界频道", "world")};
     for (const Space& space : Spaces) channels.push_back(NewChannel(ChannelId(space), space.name, "space"));
     return channels;
 }
@@ -79,7 +81,7 @@ Messenger::Messenger(Town& town, const LocalServer& server)
       m_town(town),
       m_server(server),
       m_prohibitedWords(server.Options(), "unsayable.json"),
-      m_voices(VoicesFolder(server.Options().messagesFile)),
+      m_voicesFolder(VoicesFolder(server.Options().messagesFile)),
       m_smallTalk(town, server, *this) {
     // Don't give a new player the role id of an earlier one. Otherwise, the new player could read all private
     // messages of the earlier one.
@@ -89,7 +91,7 @@ Messenger::Messenger(Town& town, const LocalServer& server)
 Messenger::~Messenger() {
     const bool isTemporary = m_server.Options().messagesFile.empty();
     std::error_code ignored;
-    if (isTemporary) std::filesystem::remove_all(m_voices, ignored);
+    if (isTemporary) std::filesystem::remove_all(m_voicesFolder, ignored);
 }
 
 // --- Channels
@@ -99,9 +101,9 @@ const std::vector<proto::ChannelBaseInfo>& Messenger::Channels() {
     return channels;
 }
 
-std::set<std::string> Messenger::ChannelsIn(uint64_t copy) {
+std::set<std::string> Messenger::ChannelsIn(uint64_t copyId) {
     for (const Space& space : Spaces) {
-        if (space.CopyId() == copy) return {World, ChannelId(space)};
+        if (space.CopyId() == copyId) return {WorldChannelId, ChannelId(space)};
     }
     return {};
 }
@@ -138,10 +140,10 @@ bool Messenger::HasProhibitedWords(const std::string& text) {
 std::optional<std::string> Messenger::SaveVoice(const std::string& wav) const {
     if (wav.size() > LargestVoice || !HasSound(wav)) return std::nullopt;
     const std::string name = RandomKey(16) + ".wav";
-    std::filesystem::create_directories(m_voices);
+    std::filesystem::create_directories(m_voicesFolder);
     // Keep the list of files private: anyone who knows the name of a recording can fetch it.
-    std::filesystem::permissions(m_voices, std::filesystem::perms::owner_all);
-    WriteFile(m_voices / name, wav);
+    std::filesystem::permissions(m_voicesFolder, std::filesystem::perms::owner_all);
+    WriteFile(m_voicesFolder / name, wav);
     return name;
 }
 
@@ -150,7 +152,7 @@ std::string Messenger::VoiceUrl(const std::string& voice) const { return m_serve
 std::string Messenger::ReadVoice(const std::filesystem::path& path) const {
     // Clients can request any path, but they get only recordings from this folder.
     if (path.extension() != ".wav") return "";
-    return ReadFile(m_voices / path.filename());
+    return ReadFile(m_voicesFolder / path.filename());
 }
 
 proto::SCMsgPushChatMessageUpd Messenger::Describe(const Messages::Page& page) const {
@@ -159,8 +161,6 @@ proto::SCMsgPushChatMessageUpd Messenger::Describe(const Messages::Page& page) c
     return list;
 }
 
-/// Returns the message as clients get it: with the players' current names, which may have changed since the
-/// message was stored, and with the URL of a recording in place of its file name.
 Messenger::Message Messenger::Describe(Message message) const {
     if (message.contenttype() == proto::EnumMessageContentType_Voice)
         message.set_simpletext(VoiceUrl(message.simpletext()));
@@ -180,6 +180,7 @@ void Messenger::Send(Message message, const std::function<void()>& answer) {
         SendToReceiver(stored);
 }
 
+/// Sends a message to all clients in its channel.
 void Messenger::SendToChannel(const Message& message) {
     const proto::SCMsgPushChatMessageUpd event = Describe({&message});
     for (Visit* visit : m_town.visits) {
@@ -190,6 +191,7 @@ void Messenger::SendToChannel(const Message& message) {
     if (writer && !writer->IsResident()) m_smallTalk.Greet(*writer, message);
 }
 
+/// Sends a private message to its receiver, who may be a resident.
 void Messenger::SendToReceiver(const Message& message) {
     Role* receiver = m_town.FindRole(message.touserroleid());
     if (!receiver) return;

@@ -25,8 +25,8 @@ public:
 
     /// Returns all chat channels: the world's, then one for each space.
     static const std::vector<proto::ChannelBaseInfo>& Channels();
-    /// Returns the ids of the channels for players in a space. `copy`: id of the space's copy (its instance).
-    static std::set<std::string> ChannelsIn(uint64_t copy);
+    /// Returns the ids of the channels for players in this copy of a space.
+    static std::set<std::string> ChannelsIn(uint64_t copyId);
 
     // The next two functions create a message that still needs its content.
 
@@ -50,7 +50,8 @@ public:
     /// std::runtime_error if the message can't be saved.
     void Send(
         Message message, const std::function<void()>& answer = [] {});
-    /// The next two functions return stored messages in the form that clients get.
+    /// The next two functions return stored messages in the form that clients get: with the players' current
+    /// names, and with the URL of a recording in place of its file name.
     proto::SCMsgPushChatMessageUpd Describe(const Messages::Page& page) const;
     Message Describe(Message message) const;
 
@@ -58,13 +59,12 @@ public:
 
 private:
     void SendToChannel(const Message& message);
-    /// Sends a private message.
     void SendToReceiver(const Message& message);
 
     Town& m_town;
     const LocalServer& m_server;
     LiveFile m_prohibitedWords;
-    std::filesystem::path m_voices;
+    std::filesystem::path m_voicesFolder;
     SmallTalk m_smallTalk;
 };
 

@@ -11,9 +11,9 @@ namespace outside::world {
 namespace {
 
 /// URL path below which the server offers uploaded pictures.
-constexpr const char* Uploaded = "/portraits";
+constexpr const char* UploadsPath = "/portraits";
 /// In bytes.
-constexpr size_t LargestPicture = 256 << 10, LongestIcon = 2000;
+constexpr size_t LargestPicture = 256 << 10, LongestPortrait = 2000;
 
 /// Returns the folder for uploaded pictures: beside the file with the portraits, or a temporary one if
 /// there's no such file.
@@ -26,12 +26,13 @@ std::filesystem::path PicturesFolder(const std::filesystem::path& portraitsFile)
 /// text, "{server}" stands for the server's address, which may be different in the next run.
 class PortraitStore {
 public:
+    /// Loads the portraits that earlier runs have saved.
     explicit PortraitStore(const ServerOptions& options)
         : m_file(options.portraitsFile), m_folder(PicturesFolder(m_file)) {
         const Json saved = Json::parse(ReadFile(m_file), nullptr, /*allow_exceptions=*/false);
         if (!saved.is_object()) return;
-        for (const auto& [account, icon] : saved.items()) {
-            if (icon.is_string()) m_icons[account] = icon;
+        for (const auto& [account, portrait] : saved.items()) {
+            if (portrait.is_string()) m_portraits[account] = portrait;
         }
     }
     ~PortraitStore() {
@@ -44,12 +45,12 @@ public:
     const std::filesystem::path& Folder() const { return m_folder; }
     /// Returns the portrait that the account has set, or an empty string if it has set none.
     std::string Find(const std::string& account) const {
-        const auto found = m_icons.find(account);
-        return found == m_icons.end() ? "" : found->second;
+        const auto found = m_portraits.find(account);
+        return found == m_portraits.end() ? "" : found->second;
     }
-    void Set(const std::string& account, const std::string& icon) {
-        m_icons[account] = icon;
-        if (!m_file.empty()) WriteFile(m_file, Json(m_icons).dump(2) + "\n");
+    void Set(const std::string& account, const std::string& portrait) {
+        m_portraits[account] = portrait;
+        if (!m_file.empty()) WriteFile(m_file, Json(m_portraits).dump(2) + "\n");
     }
     /// Saves a picture that the account has uploaded, and returns its file name, which is different for each
     /// picture. Deletes the account's earlier pictures, except the one that is still set as its portrait.
@@ -59,6 +60,7 @@ public:
         std::filesystem::create_directories(m_folder);
         WriteFile(m_folder / name, png);
 
+        // A portrait is a text that contains the picture's URL.
         const std::string portrait = Find(account);
         for (const auto& file : std::filesystem::directory_iterator(m_folder)) {
             const std::string other = file.path().filename();
@@ -71,18 +73,18 @@ public:
 
 private:
     std::filesystem::path m_file, m_folder;
-    std::map<std::string, std::string> m_icons;
+    std::map<std::string, std::string> m_portraits;
 };
 
 /// Returns a portrait in the format that clients expect. `user` is an account, or the id of a player, a
-/// resident or a guide. Returns an empty string if there's no portrait yet, never the picture of someone
-/// else.
+/// resident, the assistant or the town's guide. Returns an empty string if there's no portrait yet, never the
+/// picture of someone else.
 std::string PortraitOf(const std::string& user, const LocalServer& server, Town& town,
                        const PortraitStore& store) {
     const uint64_t id = std::strtoull(user.c_str(), nullptr, 10);
     const Role* role = town.FindRole(id);
-    const std::string ownIcon = store.Find(role ? role->account : user);
-    if (!ownIcon.empty()) return server.InsertAddress(ownIcon);
+    const std::string setByUser = store.Find(role ? role->account : user);
+    if (!setByUser.empty()) return server.InsertServerAddress(setByUser);
 
     const auto found = town.portraits.find(id);
     if (found == town.portraits.end()) return "";
@@ -114,33 +116,36 @@ public:
         : m_server(server), m_town(std::move(town)), m_store(std::move(store)) {}
 
     void SendPortrait(const Request& request, const Reply& reply) const {
-        const std::string icon = PortraitOf(request.Query("user_id"), m_server, *m_town, *m_store);
-        Send(reply, {{"code", 0}, {"message", ""}, {"data", {{"avatar", icon}}}});
+        const std::string portrait = PortraitOf(request.Query("user_id"), m_server, *m_town, *m_store);
+        Send(reply, {{"code", 0}, {"message", ""}, {"data", {{"avatar", portrait}}}});
     }
 
     void SetPortrait(const Request& request, const Reply& reply) const {
         const std::string account = RequireAccount(m_server, request, reply);
         if (account.empty()) return;
         const Json body = ParseJson(request.body, /*throws=*/false);
-        const Json wanted = body.is_object() ? body.value("avatar", Json()) : Json();
+        const Json sent = body.is_object() ? body.value("avatar", Json()) : Json();
         // Limit the length: all players nearby and all friends get this text.
-        const bool isValid = wanted.is_string() && wanted.get_ref<const std::string&>().size() <= LongestIcon;
+        const bool isValid = sent.is_string() && sent.get_ref<const std::string&>().size() <= LongestPortrait;
         if (!isValid) {
             reply.Status(400).Send("the portrait is missing or too long\n");
             return;
         }
 
-        // The server may have another address in the next run.
-        std::string icon = wanted;
+        // Store the server's address as "{server}", since it may be different in the next run.
+        std::string portrait = sent;
         const std::string address = m_server.Url("");
-        if (icon.starts_with(address + "/")) icon.replace(0, address.size(), "{server}");
-        m_store->Set(account, icon);
+        if (portrait.starts_with(address + "/")) portrait.replace(0, address.size(), "{server}");
+        m_store->Set(account, portrait);
         Send(reply, {{"code", 0}, {"message", ""}});
+
+        // Show the new portrait to everybody at once.
         for (Visit* visit : m_town->visits) {
             if (visit->CurrentRole() && visit->CurrentRole()->account == account) visit->SendLook();
         }
     }
 
+    /// Stores a picture, and sends its URL. The client then sets this URL as the user's portrait.
     void UploadPicture(const Request& request, const Reply& reply) const {
         const std::string account = RequireAccount(m_server, request, reply);
         if (account.empty()) return;
@@ -152,7 +157,7 @@ public:
 
         const std::string name = m_store->SavePicture(account, request.body);
         const Json picture = {{"material_id", name},
-                              {"thumb_img_url", m_server.Url(Uploaded + ("/" + name))}};
+                              {"thumb_img_url", m_server.Url(UploadsPath + ("/" + name))}};
         Send(reply, {{"code", 0}, {"message", ""}, {"data", picture}});
     }
 
@@ -166,7 +171,8 @@ private:
 
 void AddPortraits(LocalServer& server, const std::shared_ptr<Town>& town) {
     const auto store = std::make_shared<PortraitStore>(server.Options());
-    // `town` keeps this function, so the function can't own `town`.
+    // `town` keeps this function, so the function refers to `town` without owning it. Otherwise, neither
+    // would ever be destroyed.
     town->headIconOf = [&server, &town = *town, store](const Role& role) {
         return PortraitOf(std::to_string(role.id), server, town, *store);
     };
@@ -182,7 +188,7 @@ void AddPortraits(LocalServer& server, const std::shared_ptr<Town>& town) {
     server.Route("POST", api + "photo/upload", [requests](const Request& request, const Reply& reply) {
         requests->UploadPicture(request, reply);
     });
-    server.ServeFolder(Uploaded, store->Folder());
+    server.ServeFolder(UploadsPath, store->Folder());
 }
 
 }  // namespace outside::world

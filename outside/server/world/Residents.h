@@ -9,7 +9,8 @@
 namespace outside::world {
 
 /// The residents of a space: characters that the server controls. Some walk on the paths, with pauses and
-/// gentle turns. Others stand together and talk. A guide welcomes visitors, and changes clothes now and then.
+/// gentle turns. Others stand together and talk. The assistant, who answers visitors' questions, changes
+/// clothes now and then.
 class Residents {
 public:
     /// `walking`: number of residents who walk. Others stand in the places that the scene's .places.json file
@@ -20,7 +21,7 @@ public:
     void Update();
 
     static constexpr double StepSeconds = 0.5;
-    static constexpr uint32_t GuideStaticId = 1;
+    static constexpr uint32_t AssistantStaticId = 1;
 
 private:
     struct Resident {
@@ -30,40 +31,32 @@ private:
         /// In metres per second.
         float speed = 0;
         /// Number of steps, of half a second each, for which the resident still pauses.
-        int pause = 0;
+        int pauseSteps = 0;
         /// Only for residents who always stand in one place: the direction in which they look, in degrees.
         std::optional<float> fixedDirection;
     };
-    void AddWalkers(uint64_t copy, int count);
-    void AddStanding(uint64_t copy);
-    void AddGuide(uint64_t copy);
-    uint64_t Add(uint64_t copy, size_t number, bool isWoman, const Vector& position, const Vector& direction);
+    void AddWalkers(uint64_t copyId, int count);
+    void AddStanding(uint64_t copyId);
+    void AddAssistant(uint64_t copyId);
+    uint64_t Add(uint64_t copyId, size_t number, bool isWoman, const Vector& position,
+                 const Vector& direction);
     std::string PortraitOf(size_t number, bool isWoman) const;
-    void ChangeGuidesClothes();
-    /// Counts down the time of the resident's talks with users by one step. Turns the resident to a user
-    /// nearby who is talking with it, and returns false if there's no such user.
+    void ChangeAssistantsClothes();
     bool ContinueTalks(Entity& resident);
-    /// Returns the user to whom a resident turns: the one nearby whose talk with it has the most time left.
-    /// Returns null if there's none.
     const Entity* FindPartner(const Entity& resident) const;
     void TurnTo(Entity& entity, float degrees);
     void Walk(Resident& resident);
-    /// Returns where a resident is after a step of this length in which it passes its waypoint. Also chooses
-    /// the next waypoint, and whether the resident pauses here.
     Vector PassWaypoint(Resident& resident, const Entity& entity, float stepLength);
     void ChooseNextWaypoint(Resident& resident);
-    /// Returns the end of the next step. That's `next`, or a position beside it if somebody is in the way and
-    /// the path has room there. `ahead`: the direction of the step, with the length 1.
     Vector GiveWay(const Resident& resident, const Vector& ahead, const Vector& next) const;
     const Entity* FindObstacle(const Entity& resident, const Vector& ahead) const;
-    /// Returns whether the path that a resident follows has room at this position.
     bool HasRoomAt(const Resident& resident, const Vector& position) const;
     bool CanStopAt(const Entity& entity, const Vector& place) const;
 
     Town& m_town;
     const Places& m_places;
     std::vector<Resident> m_residents;
-    uint64_t m_guideId = 0;
+    uint64_t m_assistantId = 0;
     /// Number of calls of Update().
     int m_steps = 0;
     std::minstd_rand m_random{7};

@@ -15,6 +15,7 @@ constexpr int NameRefused = proto::NAME_CHECK_ERR, TooManyRoles = proto::CreateR
 /// Longest name of a role, in characters. Clients tell their users the same limit.
 constexpr size_t LongestName = 12;
 
+/// Converts a list of numbers to bytes.
 std::string BytesOf(const nlohmann::json& list) {
     std::string bytes;
     for (const auto& byte : list) bytes += static_cast<char>(byte.get<int>());
@@ -36,21 +37,74 @@ bool IsNameTaken(const Town& town, const std::u32string& letters, const std::str
 
 }  // namespace
 
+// --- The role that a client plays
+
+/// Makes `role` the client's role, and gives up the earlier one. If another client plays `role`, this one
+/// takes it over.
+void Visit::SwitchRole(Role& role) {
+    if (m_role != &role) ReleaseRole();
+    const bool wasOnline = role.IsOnline();
+    m_role = &role;
+    role.visit = this;
+    role.platform = m_isHeadset ? Role::Headset : Role::PhoneOrDesktop;
+    // Portraits aren't saved with the roles.
+    role.headIcon = m_town.headIconOf(role);
+    if (!wasOnline) m_town.friendships.SendPresence(role);
+}
+
+/// Stops playing the current role, the user's character: hangs up, leaves the space and all channels, and
+/// removes the objects that the role has placed.
+void Visit::ReleaseRole() {
+    HangUp();
+    LeaveSpace();
+    SetChannels({});
+    Role* role = std::exchange(m_role, nullptr);
+    // If another client has taken over the role, leave it and its objects alone.
+    const bool playedRole = role && role->visit == this;
+    if (!playedRole) return;
+
+    role->visit = nullptr;
+    for (const Entity& object : m_town.ObjectsPlacedBy(*role)) m_town.Remove(object.id);
+    m_town.friendships.SendPresence(*role);
+}
+
+void Visit::SendLook() {
+    m_role->headIcon = m_town.headIconOf(*m_role);
+    SendOwnPlayer();
+    if (const Entity* own = OwnEntity()) m_town.SendUpdate(*own);
+}
+
+/// Sends the client the current state of its own player, such as the look, the coins and the items. The
+/// player needn't be in a space.
+void Visit::SendOwnPlayer() {
+    proto::SCMsgSelfChangeUpd changed;
+    if (const Entity* own = OwnEntity())
+        *changed.mutable_player() = Town::DescribeRole(*m_role, own->position, own->direction, own->seat);
+    else
+        *changed.mutable_player() = Town::DescribeRole(*m_role);
+    SendEvent(SelfChange, changed);
+}
+
+// --- Requests about roles
+
+/// Returns whether the client may give this name to its character. If the name is too long, has no visible
+/// letters, or looks like someone else's, refuses the request and returns false.
 bool Visit::CheckName(const std::string& name, const Answer& answer) const {
     const std::u32string letters = VisibleLetters(name);
     const bool isTaken = IsNameTaken(m_town, letters, m_account);
-    // Such characters are invisible, and can make a name look like another user's.
+    // Control characters are invisible, and can make a name look like another user's.
     const bool hasControlCharacters = ToSingleLine(name) != name;
     const bool isAllowed = !letters.empty() && CountCharacters(name) <= LongestName && !hasControlCharacters;
     if (isAllowed && !isTaken) return true;
 
     proto::SCUerNameCheckRes refusal;
+    // The list has the words for which the name is refused: here, the whole name.
     if (isTaken) refusal.add_sensitive_words(name);
     answer.SendMessage(refusal, NameRefused);
     return false;
 }
 
-/// Sends all roles of the account. If the client has no role yet, it gets the first one.
+/// Sends all roles of the account. If the client hasn't chosen a role yet, it now plays the first one.
 void Visit::SendOwnRoles(const Json&, const Answer& answer) {
     proto::SCRoleListRes list;
     for (auto& [id, role] : m_town.roles) {
@@ -79,6 +133,7 @@ void Visit::CreateRole(const Json& arguments, const Answer& answer) {
         role.items = m_town.startingItems;
         m_town.SaveRoles();
     } catch (const std::exception&) {
+        // An argument is invalid, or the role can't be saved.
         m_town.roles.erase(role.id);
         throw;
     }
@@ -106,6 +161,7 @@ void Visit::ChangeRole(Role& own, const Json& arguments, const Answer& answer) {
         if (arguments.at(6).is_string()) own.surface = TextOf(arguments.at(6));
         m_town.SaveRoles();
     } catch (const std::exception&) {
+        // An argument is invalid, or the role can't be saved.
         own = before;
         throw;
     }

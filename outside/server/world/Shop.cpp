@@ -22,7 +22,8 @@ public:
         if (customer) SendState(*customer, reply);
     }
 
-    /// `order`: the pack of coins, the order's key, and words for the other customers.
+    /// Gives the user a pack of coins. `order`: the number of the pack, the order's key, and words for the
+    /// other customers.
     void Buy(const Json& order, const Request& request, const Reply& reply) {
         Role* customer = RequireCustomer(request, reply);
         if (!customer) return;
@@ -30,10 +31,10 @@ public:
         const std::string key = order.at("order"), words = order.at("words");
 
         // Each order counts only once, even if the user taps twice or the network repeats the request.
-        const auto nextKey = m_orderKeys.find(customer->account);
-        const bool isNewOrder = nextKey != m_orderKeys.end() && nextKey->second == key;
+        const auto validKey = m_orderKeys.find(customer->account);
+        const bool isNewOrder = validKey != m_orderKeys.end() && validKey->second == key;
         if (isNewOrder) {
-            m_orderKeys.erase(nextKey);
+            m_orderKeys.erase(validKey);
             customer->coins += coins;
             m_town->SaveRoles();
             AddNote(customer->name, words);
@@ -59,13 +60,15 @@ private:
         return found == m_town->roles.end() ? nullptr : &found->second;
     }
 
+    /// Adds a customer's words to the messages that the shop shows. Ignores empty and very long ones.
     void AddNote(const std::string& name, const std::string& words) {
-        constexpr size_t Longest = 300, Most = 12;
-        if (words.empty() || words.size() > Longest) return;
+        constexpr size_t LongestNote = 300, MostNotes = 12;
+        if (words.empty() || words.size() > LongestNote) return;
         m_notes.push_front({{"name", name}, {"words", words}});
-        if (m_notes.size() > Most) m_notes.pop_back();
+        if (m_notes.size() > MostNotes) m_notes.pop_back();
     }
 
+    /// Sends what the page shows, with the key that the next order must contain.
     void SendState(const Role& role, const Reply& reply) {
         std::string& orderKey = m_orderKeys[role.account];
         if (orderKey.empty()) orderKey = RandomKey(8);
@@ -96,6 +99,7 @@ void AddShop(LocalServer& server, const std::shared_ptr<Town>& town) {
     const auto buy = [shop](const Json& order, const Request& request, const Reply& reply) {
         shop->Buy(order, request, reply);
     };
+    // Browsers add the user's cookies to requests from other sites, too. Refuse those requests.
     server.Route("POST", "/shop/state", OnlyOwnPages(sendState));
     server.Route("POST", "/shop/buy", OnlyOwnPages(buy));
 }

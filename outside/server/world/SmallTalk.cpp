@@ -29,7 +29,8 @@ void SmallTalk::Answer(Role& resident, const Role& user, const proto::ChatMessag
     proto::ChatMessage answer = Messenger::NewPrivateMessage(resident, user);
     const bool isVoice = said.contenttype() == proto::EnumMessageContentType_Voice;
     if (isVoice && resident.id == m_town.callableResident) {
-        // Return the same recording. The second text is its length.
+        // The resident who accepts calls repeats what the user says, also in recordings. The first text is
+        // the recording's file name, the second is its length.
         answer.set_contenttype(said.contenttype());
         answer.set_simpletext(said.simpletext());
         answer.set_richtext(said.richtext());
@@ -39,11 +40,11 @@ void SmallTalk::Answer(Role& resident, const Role& user, const proto::ChatMessag
 
     Talk& talk = m_talks[{resident.id, user.id}];
     if (talk.isAnswering) return;
-    const std::optional<std::string> sentence = ChooseSentence(resident, "says", talk.answers, user);
+    const std::optional<std::string> sentence = ChooseSentence(resident, "says", talk.answerCount, user);
     if (!sentence) return;
     answer.set_simpletext(*sentence);
     talk.isAnswering = true;
-    ++talk.answers;
+    ++talk.answerCount;
     SayLater(std::move(answer), [&talk] { talk.isAnswering = false; });
 }
 
@@ -73,13 +74,14 @@ std::vector<const Role*> SmallTalk::ResidentsIn(const std::string& channel) cons
     return residents;
 }
 
+/// Returns one of the sentences that people.json has for the resident under the key `kind`, with the user's
+/// name. `number`: 0 for the first sentence, which begins a conversation, and higher numbers for the others
+/// in turn. Returns std::nullopt if there are no sentences.
 std::optional<std::string> SmallTalk::ChooseSentence(const Role& resident, const char* kind, size_t number,
                                                      const Role& user) const {
     const auto sentences = m_town.BehaviourOf(resident, kind);
     if (!sentences.is_array() || sentences.empty()) return std::nullopt;
 
-    // Number 0 stands for the first sentence, which begins a conversation. Higher numbers take the others in
-    // turn.
     size_t index = 0;
     const size_t others = sentences.size() - 1;
     if (number > 0 && others > 0) index = 1 + (number - 1) % others;
@@ -92,12 +94,14 @@ std::optional<std::string> SmallTalk::ChooseSentence(const Role& resident, const
     return sentence;
 }
 
-void SmallTalk::SayLater(proto::ChatMessage message, std::function<void()> then) {
+/// Sends a resident's message after the time that it takes to type it.
+void SmallTalk::SayLater(proto::ChatMessage message, std::function<void()> beforeSending) {
     const size_t letters = CountCharacters(message.simpletext());
-    m_server.After(TypingTime(letters), [this, message = std::move(message), then = std::move(then)] {
-        then();
+    auto send = [this, message = std::move(message), beforeSending = std::move(beforeSending)] {
+        beforeSending();
         m_messenger.Send(message);
-    });
+    };
+    m_server.After(TypingTime(letters), std::move(send));
 }
 
 }  // namespace outside::world

@@ -33,20 +33,16 @@ public:
 private:
     struct Talk {
         /// Number of the resident's answers so far.
-        size_t answers = 0;
+        size_t answerCount = 0;
         /// Whether the resident is typing an answer.
         bool isAnswering = false;
     };
 
-    /// Returns one of the sentences that people.json has for the resident under the key `kind`, with the
-    /// user's name. `number`: 0 for the first sentence, higher numbers for the others in turn. Returns
-    /// std::nullopt if there are no sentences.
     std::optional<std::string> ChooseSentence(const Role& resident, const char* kind, size_t number,
                                               const Role& user) const;
     std::vector<const Role*> ResidentsIn(const std::string& channel) const;
-    /// Sends a resident's message after the time that it takes to type it. Calls `then` just before that.
     void SayLater(
-        proto::ChatMessage message, std::function<void()> then = [] {});
+        proto::ChatMessage message, std::function<void()> beforeSending = [] {});
 
     Town& m_town;
     const LocalServer& m_server;

@@ -26,6 +26,7 @@ void Set(object::MsgVarVector3& vector, const Vector& value) {
 
 namespace {
 
+/// Sets a variable of a player or an object. `value`: the message that belongs to `type`.
 void SetVariable(object::MsgVarPool& variables, const std::string& name, object::EnumVarType type,
                  const google::protobuf::Message& value) {
     object::MsgVarAny& variable = *(*variables.mutable_mapallvars())[name].mutable_anyvar();
@@ -45,8 +46,8 @@ void AddPaths(Places& places, const nlohmann::json& paths) {
         const bool isNarrow = path.size() >= 4;
         if (!isNarrow) continue;
         // The left side is on the right of those who walk back.
-        places.narrow[{to, from}] = path[2];
-        places.narrow[{from, to}] = path[3];
+        places.roomOnTheRight[{to, from}] = path[2];
+        places.roomOnTheRight[{from, to}] = path[3];
     }
 }
 
@@ -118,6 +119,14 @@ std::vector<std::filesystem::path> FindDamagedCopies(const std::filesystem::path
     return copies;
 }
 
+/// Copies a damaged roles file, since the next change to a role overwrites it. `text`: the file's content.
+/// `copies`: the earlier copies, the latest last.
+void CopyDamagedFile(const std::filesystem::path& rolesFile, const std::string& text,
+                     const std::vector<std::filesystem::path>& copies) {
+    const bool isCopied = !copies.empty() && ReadFile(copies.back()) == text;
+    if (!isCopied) WriteFile(DamagedCopy(rolesFile, copies.size() + 1), text);
+}
+
 }  // namespace
 
 void SetText(object::MsgVarPool& variables, const std::string& name, const std::string& value) {
@@ -172,6 +181,7 @@ Town::Town(const std::filesystem::path& content, const std::filesystem::path& ro
     ReadRoles(log);
 }
 
+/// Loads the roles of users. If some of them can't be read, loads the others and keeps a copy of the file.
 void Town::ReadRoles(const Log& log) {
     if (m_rolesFile.empty()) return;
     const std::string text = ReadFile(m_rolesFile);
@@ -180,6 +190,7 @@ void Town::ReadRoles(const Log& log) {
     for (const auto& json : list) {
         try {
             Role role = ReadRole(json);
+            // Items aren't saved.
             role.items = startingItems;
             roles[role.id] = std::move(role);
         } catch (const nlohmann::json::exception&) {
@@ -188,17 +199,16 @@ void Town::ReadRoles(const Log& log) {
         }
     }
 
-    // New roles get no ids of those that can't be read. Some of these may only be in copies from earlier
-    // runs.
+    // A new role must not get the id of a role that can't be read, or it would also get that role's friends
+    // and messages. Some of these ids may only be in copies from earlier runs.
     ReserveIdsUpTo(HighestRoleId(text));
     const std::vector<std::filesystem::path> copies = FindDamagedCopies(m_rolesFile);
     for (const std::filesystem::path& copy : copies) ReserveIdsUpTo(HighestRoleId(ReadFile(copy)));
-    // Without a file, there's nothing to copy.
-    if (!isDamaged || text.empty()) return;
 
-    // Copy the damaged file, since the next change to a role overwrites it.
-    const bool isCopied = !copies.empty() && ReadFile(copies.back()) == text;
-    if (!isCopied) WriteFile(DamagedCopy(m_rolesFile, copies.size() + 1), text);
+    // The text is empty if there's no file yet.
+    const bool hasUnreadableRoles = isDamaged && !text.empty();
+    if (!hasUnreadableRoles) return;
+    CopyDamagedFile(m_rolesFile, text, copies);
     if (log)
         log(m_rolesFile.string() +
             ": some roles can't be read; the latest copy of the file, which ends in \".damaged\" and a "
@@ -242,23 +252,24 @@ Role& Town::AddResident(size_t number, const std::string& name, bool isWoman) {
     role.id = id;
     role.name = name;
     role.gender = isWoman;
-    // Friends and friend requests are saved only for users. Restore the resident's from theirs.
-    for (const auto& [user, other] : roles) role.relations.Mirror(id, user, other.relations);
+    // Friends and friend requests are saved only with the users' roles. Copy the resident's from there.
+    for (const auto& [user, other] : roles) role.relations.RestoreFromUser(id, user, other.relations);
     return role;
 }
 
-nlohmann::ordered_json Town::BehaviourOf(const Role& resident, const char* what) const {
+nlohmann::ordered_json Town::BehaviourOf(const Role& resident, const char* key) const {
     if (!people) return nullptr;
     const nlohmann::ordered_json& all = people->Read();
     for (const std::string& name : {resident.name, std::string("others")}) {
         const auto person = all.find(name);
-        const bool hasValue = person != all.end() && person->is_object() && person->contains(what);
-        if (hasValue) return person->at(what);
+        const bool hasValue = person != all.end() && person->is_object() && person->contains(key);
+        if (hasValue) return person->at(key);
     }
     return nullptr;
 }
 
 void Town::NoteMessage(const Role& writer, Role& resident) {
+    // Some residents send a friend request to those who have written to them.
     resident.writers.try_emplace(writer.id, UtcMilliseconds());
     StartTalk(writer, resident.id);
 }
@@ -278,9 +289,9 @@ Role* Town::FindRole(uint64_t id) {
     return found == roles.end() ? nullptr : &found->second;
 }
 
-bool Town::IsSeatTaken(uint64_t copy, uint32_t seat) const {
+bool Town::IsSeatTaken(uint64_t copyId, uint32_t seat) const {
     return std::any_of(entities.begin(), entities.end(), [&](const auto& entry) {
-        return entry.second.copy == copy && entry.second.seat == seat;
+        return entry.second.copy == copyId && entry.second.seat == seat;
     });
 }
 
@@ -307,9 +318,9 @@ std::vector<Entity> Town::ObjectsPlacedBy(const Role& role) const {
 }
 
 template <typename Send>
-void Town::ForEachClientIn(uint64_t copy, Send&& send) {
+void Town::ForEachClientIn(uint64_t copyId, Send&& send) {
     for (Visit* visit : visits) {
-        if (visit->GetsEventsFrom(copy)) send(*visit);
+        if (visit->GetsEventsFrom(copyId)) send(*visit);
     }
 }
 
@@ -332,20 +343,24 @@ void Town::SendUpdate(const Entity& entity, object::EnumWalkAction action) {
     });
 }
 
+/// Removes a player, a resident or an object from its space, and tells the clients there. A player's own
+/// client isn't told: this event is only about others.
 void Town::Remove(uint64_t id) {
     const auto found = entities.find(id);
     if (found == entities.end()) return;
-    const uint64_t copy = found->second.copy;
+    const uint64_t copyId = found->second.copy;
     proto::SCMsgNearbyUpd update;
     Set(*update.add_arrdelids(), id, found->second.role ? object::Player : object::Npc);
     entities.erase(found);
 
-    ForEachClientIn(copy, [&](Visit& visit) {
+    ForEachClientIn(copyId, [&](Visit& visit) {
         const bool isOwnClient = visit.CurrentRole() && visit.CurrentRole()->id == id;
         if (!isOwnClient) visit.SendEvent(Visit::NearbyUpd, update);
     });
 }
 
+/// Moves a player or a resident, and tells the clients in the space. A player's own client has sent the
+/// movement, so it needn't be told.
 void Town::MoveEntity(Entity& entity, Vector position, Vector direction) {
     proto::CSCliPlayerWalkReq walk;
     Set(*walk.mutable_msgplayerid(), entity.id, object::Player);
@@ -414,7 +429,7 @@ object::MsgPlayer DescribePlayer(const Entity& entity) {
     player.mutable_msgpackitems()->clear_mappackitems();
 
     object::MsgGameMapObject& mapObject = *player.mutable_msgchar()->mutable_msgmapobj();
-    for (const auto& [part, moved] : entity.parts) {
+    for (const auto& [part, moved] : entity.bodyPartPoses) {
         object::MsgBodyPartPosDir& pose = *mapObject.add_msgsubposdirs();
         pose.set_bodypart(moved.bodypart());
         *pose.mutable_msgposdir() = moved.msgposdir();
@@ -422,6 +437,7 @@ object::MsgPlayer DescribePlayer(const Entity& entity) {
     return player;
 }
 
+/// Describes an object that isn't a player or resident.
 object::MsgNpc DescribeObject(const Entity& entity) {
     object::MsgNpc npc;
     if (entity.owner) Set(*npc.mutable_ownerid(), entity.owner, object::Player);
@@ -435,13 +451,14 @@ object::MsgNpc DescribeObject(const Entity& entity) {
 
     object::MsgVarPool& variables = *mapObject.mutable_msgobject()->mutable_varpool();
     if (!entity.look.empty()) SetText(variables, "npc.avatar_id", entity.look);
-    for (const auto& [name, value] : entity.texts) SetText(variables, name, value);
+    for (const auto& [variable, text] : entity.texts) SetText(variables, variable, text);
     SetFloat(variables, "usr.scale", entity.scale);
     return npc;
 }
 
 }  // namespace
 
+/// Describes an entity to clients: a player or a resident, both of which have a role, or an object.
 object::MsgAnyMapObject Town::Describe(const Entity& entity) {
     object::MsgAnyMapObject description;
     if (entity.role)

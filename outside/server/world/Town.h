@@ -41,8 +41,10 @@ struct Role {
     uint64_t id = 0;
     /// `account`: the account to which the role belongs; empty for residents.
     std::string account, name;
+    /// As in EnumGameObjectGender: 0 for men, 1 for women.
     int gender = 0;
     uint64_t staticId = 0;
+    // The role's look, in the formats of the client.
     uint32_t faceMode = 0;
     std::string faces, equipment, surface;
     /// The role's portrait, in the format that clients expect.
@@ -58,7 +60,8 @@ struct Role {
     std::map<uint64_t, int> talkStepsLeft;
     /// End of the role's ban from the voice rooms of all spaces, in milliseconds since 1970.
     uint64_t bannedUntil = 0;
-    uint32_t timesSilenced = 0;
+    /// How often the role has been muted because its user has said prohibited words.
+    uint32_t timesMuted = 0;
     /// Limits how fast the role can write. Each message moves this time one second ahead, and the server
     /// refuses messages if the time is too far in the future. This is a steady clock, since the system's
     /// clock may be changed.
@@ -87,14 +90,16 @@ struct Entity {
     std::map<std::string, std::string> texts;
     double scale = 1;
     Vector position{}, direction{};
+    /// Id of the space's copy in which this is; see Space::CopyId().
     uint64_t copy = 0;
     /// Number of the seat on which the role sits; 0 if it doesn't sit.
     uint32_t seat = 0;
     /// Only for headset users: the latest poses of head and hands, by EnumBodyPart.
-    std::map<int, proto::CSCliBodyPartChgPosReq> parts;
+    std::map<int, proto::CSCliBodyPartChgPosReq> bodyPartPoses;
     /// Runs a command that a client has sent to this object. Empty if the object has no commands of its own.
     std::function<void(const std::string& command)> onCommand;
 
+    bool IsInSameSpaceAs(const Entity& other) const { return copy == other.copy; }
     /// Returns whether `other` has placed this object in the space.
     bool IsPlacedBy(const Role& other) const { return owner == other.id && !isShared; }
 };
@@ -121,7 +126,7 @@ struct Places {
     std::vector<std::vector<size_t>> neighbours;
     /// Only for narrow paths, by the indexes of two waypoints: the free space in metres to the right of a
     /// resident who walks from the first to the second.
-    std::map<std::pair<size_t, size_t>, float> narrow;
+    std::map<std::pair<size_t, size_t>, float> roomOnTheRight;
 
     /// Reads a scene's .places.json file. If there's no such file, returns one position to arrive at and one
     /// short path.
@@ -149,8 +154,8 @@ public:
     std::map<uint64_t, uint64_t> startingItems;
     std::map<uint64_t, Role> roles;
     std::map<uint64_t, Entity> entities;
-    /// Portraits of residents and guides, by id: the name of one of the client's icons, or the path of a
-    /// picture on this server.
+    /// Portraits of the residents, the assistant and the town's guide, by id: the name of one of the client's
+    /// icons, or the path of a picture on this server.
     std::map<uint64_t, std::string> portraits;
     /// Returns a role's portrait in the format that clients expect, or an empty string if the role has none.
     std::function<std::string(const Role&)> headIconOf = [](const Role&) { return std::string(); };
@@ -167,7 +172,8 @@ public:
         std::string resumeToken;
         /// The role's id; 0 if the client hadn't chosen one yet.
         uint64_t role = 0;
-        uint64_t copy = 0;
+        /// Id of the space's copy in which the player was; 0 if the player wasn't in a space.
+        uint64_t copyId = 0;
         /// Whether the client had already received the players and objects in the space.
         bool gotSpaceEvents = false;
         /// The player in the space.
@@ -189,23 +195,23 @@ public:
     void ReserveIdsUpTo(uint64_t id) { m_lastRoleId = std::max(m_lastRoleId, id); }
     /// Adds a resident. A resident with the same number and gender gets the same id in every run.
     Role& AddResident(size_t number, const std::string& name, bool isWoman);
-    /// Returns the value of the key `what` in people.json for this resident, or if it has none, the value for
+    /// Returns the value of `key` in people.json for this resident, or if it has none, the value for
     /// "others". Returns null if there's neither.
-    nlohmann::ordered_json BehaviourOf(const Role& resident, const char* what) const;
+    nlohmann::ordered_json BehaviourOf(const Role& resident, const char* key) const;
     /// Call this when a user has written to a resident. The resident turns to a user who is near, and may
     /// send a friend request later.
     void NoteMessage(const Role& writer, Role& resident);
     /// Makes a resident stop and turn to a user who is near, for at least `steps` half seconds. If several
     /// users nearby talk with the resident, it turns to the one whose talk has the most time left.
     void StartTalk(const Role& user, uint64_t resident, int steps = 30);
-    /// Saves the users' roles. Call this after each change to a role. Throws std::runtime_error if saving
-    /// fails.
+    /// Saves the users' roles; the server creates the residents anew in each run. Call this after each change
+    /// to a role. Throws std::runtime_error if saving fails.
     void SaveRoles() const;
     Role* FindRole(uint64_t id);
     /// Returns where the next player arrives in the space: on the first free seat, or standing if all seats
     /// are taken.
     Places::Seat FindSpawnPoint(const Space& space) const;
-    bool IsSeatTaken(uint64_t copy, uint32_t seat) const;
+    bool IsSeatTaken(uint64_t copyId, uint32_t seat) const;
     /// Returns the objects that the role has placed.
     std::vector<Entity> ObjectsPlacedBy(const Role& role) const;
 
@@ -217,9 +223,9 @@ public:
     void SendUpdate(const Entity& entity, object::EnumWalkAction action = object::WalkAction_None);
     void MoveEntity(Entity& entity, Vector position, Vector direction);
 
-    /// Calls `send` for each client that gets events from this copy (instance) of a space.
+    /// Calls `send` for each client that gets events from this copy of a space.
     template <typename Send>
-    void ForEachClientIn(uint64_t copy, Send&& send);
+    void ForEachClientIn(uint64_t copyId, Send&& send);
 
     static object::MsgAnyMapObject Describe(const Entity& entity);
     /// Describes a role, with its coins and items. Leave out the other arguments if the role isn't in a

@@ -4,7 +4,7 @@
 
 namespace outside::world {
 
-TownGuide::TownGuide(Town& town, uint64_t copy, const ServerOptions& options)
+TownGuide::TownGuide(Town& town, uint64_t copyId, const ServerOptions& options)
     : m_town(town), m_file(options, "guide.json"), m_id(town.NewId()) {
     Entity guide;
     guide.id = m_id;
@@ -12,7 +12,7 @@ TownGuide::TownGuide(Town& town, uint64_t copy, const ServerOptions& options)
     // Let the client of any visitor take over the guide and move him.
     guide.isShared = true;
     guide.name = "向导阿远";
-    guide.copy = copy;
+    guide.copy = copyId;
     guide.position = {-0.5f, 0, -13.2f};
     m_town.Add(guide);
     const std::string picture =
@@ -23,7 +23,7 @@ TownGuide::TownGuide(Town& town, uint64_t copy, const ServerOptions& options)
 
 void TownGuide::Update() {
     Entity& guide = m_town.entities.at(m_id);
-    // Clients get what the guide says, and where he goes, as texts of the guide's object.
+    // Clients get what the guide says, and where he goes, as variables of the guide's object.
     std::map<std::string, std::string> texts = guide.texts;
     const Json& file = m_file.Read();
     for (const char* key : {"tips", "walk"}) {
@@ -45,7 +45,8 @@ uint64_t TownGuide::FindLeader(const Entity& guide) const {
     for (const Visit* visit : m_town.visits) {
         if (!visit->GetsEventsFrom(guide.copy)) continue;
         const uint64_t visitor = visit->CurrentRole()->id;
-        if (visitor == guide.owner) return visitor;
+        const bool isCurrentLeader = visitor == guide.owner;
+        if (isCurrentLeader) return visitor;
         anyVisitor = visitor;
     }
     return anyVisitor;

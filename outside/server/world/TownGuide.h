@@ -9,7 +9,7 @@ namespace outside::world {
 /// what he says. The client of one visitor moves him. This visitor is called his leader.
 class TownGuide {
 public:
-    TownGuide(Town& town, uint64_t copy, const ServerOptions& options);
+    TownGuide(Town& town, uint64_t copyId, const ServerOptions& options);
 
     /// Tells the clients about changes in guide.json. If the leader has left, chooses another visitor.
     void Update();

@@ -6,8 +6,9 @@ namespace outside::world {
 
 namespace {
 
-/// Names of the variables.
-constexpr auto HeadCounts = "npc.meeting.area_hot_msg", Films = "usr.media.uri", ShowBegan = "npc.show.began";
+/// Names of the variables of the theatre's object.
+constexpr auto HeadCountsVariable = "npc.meeting.area_hot_msg", FilmsVariable = "usr.media.uri",
+               ShowStartVariable = "npc.show.began";
 /// Length of a show's song, length of the whole show with its applause, and time from the start of a show to
 /// the start of the next one if no user asks for one earlier.
 constexpr uint64_t SongMilliseconds = 32'500, ShowMilliseconds = 48'000,
@@ -33,20 +34,23 @@ Venue::Venue(Town& town, const LocalServer& server)
 
 void Venue::Update() {
     const Json& headCounts = m_audience.Read();
-    if (headCounts.is_object()) SetVariable(HeadCounts, headCounts.dump());
+    if (headCounts.is_object()) SetVariable(HeadCountsVariable, headCounts.dump());
     const Json& films = m_films.Read();
-    if (films.is_object()) SetVariable(Films, m_server.InsertAddress(films.dump()));
-    BeginDueShow();
+    if (films.is_object()) SetVariable(FilmsVariable, m_server.InsertServerAddress(films.dump()));
+    BeginShowIfDue();
 }
 
+/// Handles a user's stroke of the gong, which asks for a show.
 void Venue::OnGong() {
-    // While a song is playing, the gong doesn't ask for another show.
+    // While a song is playing, the gong has no effect. During the applause after it, users can ask for the
+    // next show.
     const bool hasSongEnded = UtcMilliseconds() - m_lastShowStart >= SongMilliseconds;
     if (hasSongEnded) m_isShowRequested = true;
-    BeginDueShow();
+    BeginShowIfDue();
 }
 
-void Venue::BeginDueShow() {
+/// Begins a show if it's time for the next one.
+void Venue::BeginShowIfDue() {
     const uint64_t now = UtcMilliseconds();
     // A show that a user has asked for begins as soon as the last one is over.
     const uint64_t timeBetweenShows = m_isShowRequested ? ShowMilliseconds : UsualMillisecondsBetweenShows;
@@ -54,9 +58,10 @@ void Venue::BeginDueShow() {
     if (!isDue) return;
     m_isShowRequested = false;
     m_lastShowStart = now;
-    SetVariable(ShowBegan, std::to_string(now));
+    SetVariable(ShowStartVariable, std::to_string(now));
 }
 
+/// Sets a variable of the theatre's object. Tells the clients there if it has changed.
 void Venue::SetVariable(const char* variable, std::string text) {
     Entity& venue = m_town.entities.at(m_id);
     std::string& current = venue.texts[variable];

@@ -15,16 +15,15 @@ class Venue {
 public:
     Venue(Town& town, const LocalServer& server);
 
-    /// Tells the clients about changes in audience.json and screen.json, and starts a show if one is due.
+    /// Tells the clients about changes in audience.json and screen.json, and begins a show if one is due.
     void Update();
 
 private:
     /// Static id of the theatre's object in the world. The theatre's scene finds the object by this id.
     static constexpr uint32_t StaticId = 201;
 
-    /// Call this when a user has struck the gong, which asks for a show.
     void OnGong();
-    void BeginDueShow();
+    void BeginShowIfDue();
     void SetVariable(const char* variable, std::string text);
 
     Town& m_town;

@@ -13,30 +13,49 @@ using Com::Telvo::Vask::Proto::Lib::TaskResponse;
 using outside::CloudControl;
 
 /// Fixture with the client's cloud control, which isn't connected yet, and with a server for it. The server
-/// pushes configuration texts, each with a name. Names without a text count as missing once the server has
-/// been silent for two seconds (RESPONSE_TIMEOUT).
+/// pushes configuration texts, each with a name.
 class CloudTest : public BackendTest {
 protected:
     CloudTest() {
         for (const char* topic : {"Connected", "Disconnected"}) {
             app.bus.Subscribe(
-                topic, [this](const engine::Message& message) { heard.push_back("bus " + message.topic); },
+                topic, [this](const engine::Message& message) { heard.push_back("bus: " + message.topic); },
                 true);
         }
     }
     ~CloudTest() override { cloud->Dispose(); }
 
-    void Connect(const std::string& secretKey = "") {
-        cloud->Init({"127.0.0.1", service->Port()}, keys.accessKey,
-                    secretKey.empty() ? keys.secretKey : secretKey, "1", "1.0.1", "device", "", "Android",
-                    "online", "0.0.0.0");
+    void Connect(const std::string& secretKey) {
+        cloud->Init({"127.0.0.1", service->Port()}, keys.accessKey, secretKey, /*channel=*/"1", ClientVersion,
+                    "device", /*osVersion=*/"", "Android", Stage, /*clientHotFixVersion=*/"0.0.0.0");
     }
     /// Connects, and waits until the server has got the client's request.
-    void ConnectAndAwaitServer() {
-        Connect();
-        ASSERT_TRUE(Await([this] { return TakeHeard("bus Connected"); }));
+    void ConnectToServer() {
+        Connect(keys.secretKey);
+        ASSERT_TRUE(Await([this] { return TakeHeard("bus: Connected"); }));
         ASSERT_TRUE(Await([this] { return !service->Requests().empty(); }));
     }
+    /// Waits until the stream to the server has ended, and until everybody has been told.
+    void AwaitEndOfStream() {
+        EXPECT_TRUE(Await([this] { return !cloud->IsStarted(); }));
+        for (int i = 0; i < 5; ++i) app.RunFrame(0);
+    }
+    /// Advances the client's clock, with ten frames a second.
+    void RunFrames(double seconds) {
+        for (int i = 0; i < std::lround(seconds * 10); ++i) app.RunFrame(0.1);
+    }
+
+    /// Returns a callback that adds a line to `heard`: "WHO: TEXT", or "WHO: no text" for an empty text. If
+    /// the status is Disconnected, the line ends with ", disconnected".
+    ICloudControllerManager::Callback AddToHeardAs(const std::string& who) {
+        return [this, who](const std::string& text, GRPCChannelStatusMsg status) {
+            const bool isConnected = status == GRPCChannelStatusMsg::Connected;
+            heard.push_back(who + ": " + (text.empty() ? "no text" : text) +
+                            (isConnected ? "" : ", disconnected"));
+        };
+    }
+    void RequestText(const std::string& name) { cloud->GetCloudControl(name, AddToHeardAs(name)); }
+    void SubscribeTo(const std::string& name) { cloud->Subscribe(name, AddToHeardAs(name)); }
     /// Removes the line from `heard`. Returns false if it isn't there.
     bool TakeHeard(const std::string& line) {
         const auto found = std::find(heard.begin(), heard.end(), line);
@@ -44,19 +63,15 @@ protected:
         heard.erase(found);
         return true;
     }
-    /// Returns a callback that adds "WHO TEXT STATUS" to `heard`. The text is empty if the server has none.
-    ICloudControllerManager::Callback AddToHeardAs(const std::string& who) {
-        return [this, who](const std::string& text, GRPCChannelStatusMsg status) {
-            heard.push_back(who + " " + text + " " + engine::EnumName(status));
-        };
+
+    /// Pushes a text, and waits until it has arrived.
+    void PushText(const std::string& name, const std::string& text) {
+        service->Push(name, text);
+        AwaitPushes();
     }
-    /// Advances the client's clock, with ten frames a second.
-    void RunFrames(double seconds) {
-        for (int i = 0; i < std::lround(seconds * 10); ++i) app.RunFrame(0.1);
-    }
-    /// Pushes a task, an entry of the remote configuration, to the client. If `type` is empty, the message
-    /// has no type. Type 1 means that `text` is the configuration itself. With 0 and 2, it's the URL from
-    /// which the client has to download it.
+    /// Pushes a task, an entry of the remote configuration, to the client. `text` is the configuration itself
+    /// or, with the types Url and OtherUrl, the URL from which the client has to download it. If `type` is
+    /// empty, the message has no type.
     void PushTask(const std::string& name, std::optional<int> type, const std::string& status,
                   const std::string& text) {
         TaskResponse response;
@@ -64,7 +79,7 @@ protected:
         task.set_config_name(name);
         if (type) task.set_task_type(*type);
         task.set_task_status(status);
-        type == 1 ? task.set_content(text) : task.set_url(text);
+        type == Content ? task.set_content(text) : task.set_url(text);
         service->PushBytes(response.SerializeAsString());
     }
     /// Waits until everything that was pushed so far has arrived.
@@ -74,12 +89,11 @@ protected:
         EXPECT_TRUE(Await([&] { return cloud->CheckHasConfig(mark); }));
         app.RunFrame(0);
     }
-    /// Waits without running frames, so that the next frame gets all messages together. Then waits like
-    /// AwaitPushes().
-    void AwaitPushesInOneFrame() {
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        AwaitPushes();
-    }
+
+    static constexpr const char *ClientVersion = "1.0.1", *Stage = "online";
+    // Types and statuses of tasks.
+    static constexpr int Url = 0, Content = 1, OtherUrl = 2, UnknownType = 3;
+    static constexpr const char *Issued = "status_issueding", *Paused = "status_pause";
 
     std::unique_ptr<CloudControl> service = std::make_unique<CloudControl>(server);
     std::shared_ptr<ICloudControllerManager> cloud = ServiceManager::Get<ICloudControllerManager>();
@@ -92,127 +106,107 @@ private:
 // --- Texts
 
 TEST_F(CloudTest, MissingTextIsReportedAfterTwoSilentSeconds) {
-    cloud->GetCloudControl("x", AddToHeardAs("x"));
-    ConnectAndAwaitServer();
-    RunFrames(1.9);
+    RequestText("drink");
+    ConnectToServer();
+    RunFrames(/*seconds=*/1.9);
     EXPECT_EQ(heard, Lines{});
-    RunFrames(0.3);
-    EXPECT_EQ(heard, Lines{"x  Connected"});
+    RunFrames(/*seconds=*/0.3);
+    EXPECT_EQ(std::exchange(heard, {}), Lines{"drink: no text"});
 
-    // Now it's known that the text is missing, so the next request is answered at once.
-    cloud->GetCloudControl("x", AddToHeardAs("again"));
-    EXPECT_EQ(heard, (Lines{"x  Connected", "again  Connected"}));
-
-    // The text arrives after all. Only the later request still waits for it.
-    service->Push("x", "tea");
-    AwaitPushes();
-    EXPECT_EQ(heard, (Lines{"x  Connected", "again  Connected", "again tea Connected"}));
+    // From now on, requests are told at once that a text is missing, but still wait for it.
+    cloud->GetCloudControl("drink", AddToHeardAs("later request"));
+    RequestText("food");
+    EXPECT_EQ(std::exchange(heard, {}), (Lines{"later request: no text", "food: no text"}));
+    PushText("drink", "tea");
+    EXPECT_EQ(std::exchange(heard, {}), Lines{"later request: tea"});
+    service.reset();
+    AwaitEndOfStream();
+    EXPECT_EQ(heard, (Lines{"food: no text, disconnected", "bus: Disconnected"}));
 }
 
-TEST_F(CloudTest, ClientAnnouncesItsVersionAndStage) {
-    ConnectAndAwaitServer();
-    EXPECT_EQ(server.OpenConnectionCount(), 1u);  // the stream keeps the server from ending by itself
-
-    TaskRequest request;
-    const std::string bytes = service->Requests().at(0);
-    ASSERT_TRUE(request.ParseFromString(bytes));
-    EXPECT_EQ(request.device_info().client_version(), "1.0.1");
-    EXPECT_EQ(request.device_info().stage(), "online");
-
-    // The last field is an embedded message. It's sent although it's empty.
-    EXPECT_THAT(bytes, testing::EndsWith(std::string("\x12\0", 2)));
-}
-
-TEST_F(CloudTest, SubscribersGetLatestTextUntilTheyUnsubscribe) {
-    const auto both = AddToHeardAs("both");
-    cloud->Subscribe("a", AddToHeardAs("a"));
-    cloud->Subscribe("a", both);
-    cloud->Subscribe("b", both);
-    ConnectAndAwaitServer();
-
-    PushTask("a", 1, "status_issueding", "early");
-    PushTask("a", 1, "status_issueding", "late");
-    PushTask("b", 1, "status_pause", "hidden");  // subscribers get an empty text while it's paused
-    PushTask("a", 3, "status_issueding", "unknown type");
-    service->PushBytes(TaskResponse().SerializeAsString());  // a message without a task
-    AwaitPushesInOneFrame();
-    EXPECT_TRUE(Await([&] { return heard.size() >= 3; }));
-    EXPECT_THAT(heard,
-                testing::UnorderedElementsAre("a late Connected", "both late Connected", "both  Connected"));
-    EXPECT_TRUE(cloud->CheckHasConfig("b"));
-
-    heard.clear();
-    cloud->UnSubscribe("a", both);
-    service->Push("a", "more");
-    AwaitPushes();
-    EXPECT_EQ(heard, Lines{"a more Connected"});
-}
-
-TEST_F(CloudTest, TextIsDownloadedIfServerSendsItsUrl) {
-    server.Route("GET", "/text", [](const outside::Request&, outside::Reply reply) { reply.Send("by url"); });
-    server.AddFault("/silent", {.silent = true});
-    for (const char* name : {"url", "broken", "file", "silent"})
-        cloud->GetCloudControl(name, AddToHeardAs(name));
-    ConnectAndAwaitServer();
-
-    PushTask("silent", 0, "status_issueding", server.Url("/silent"));
-    PushTask("url", {}, "status_issueding", server.Url("/text"));
-    PushTask("broken", 2, "status_issueding", server.Url("/nowhere"));
-    PushTask("file", 0, "status_issueding", "/etc/hostname");
-    PushTask("plain", 0, "status_issueding", "http://192.0.2.1/from-anybody-on-the-way");
-    PushTask("url", 0, "other", "unknown status");
-    AwaitPushesInOneFrame();
-
-    // Where the download has failed, the callback gets an empty text. The client never reads its own files.
-    EXPECT_TRUE(Await([&] { return heard.size() >= 3; }));
-    EXPECT_THAT(
-        heard, testing::UnorderedElementsAre("url by url Connected", "broken  Connected", "file  Connected"));
-    EXPECT_FALSE(cloud->CheckHasConfig("broken"));
-    EXPECT_FALSE(cloud->CheckHasConfig("file"));
-
-    // CheckHasTaskURL() returns whether a download waits or runs. Only that from the silent address still
-    // does: a request to another host without TLS is refused at once.
-    EXPECT_FALSE(cloud->CheckHasTaskURL("url"));
-    EXPECT_TRUE(Await([&] { return !cloud->CheckHasTaskURL("plain"); }));
-    EXPECT_TRUE(cloud->CheckHasTaskURL("silent"));
-}
-
-TEST_F(CloudTest, CallbackMayRequestMoreTextsAndThrow) {
-    // Requests "x1" in the first call and "x2" in the second one, with itself as callback.
+TEST_F(CloudTest, CallbacksMayRequestAnotherTextAndThrow) {
+    // This callback passes itself to its next request.
     int calls = 0;
     ICloudControllerManager::Callback requestNext;
     requestNext = [&](const std::string&, GRPCChannelStatusMsg) {
-        if (++calls < 3) cloud->GetCloudControl("x" + engine::ToText(calls), requestNext);
-        throw std::runtime_error("a callback fails");
+        if (++calls < 3) cloud->GetCloudControl("text " + engine::ToText(calls), requestNext);
+        throw std::runtime_error("on purpose");
     };
-    cloud->GetCloudControl("x", requestNext);
-    cloud->GetCloudControl("y", AddToHeardAs("y"));
-    cloud->Subscribe("z", [&](const std::string&, GRPCChannelStatusMsg) {
-        cloud->GetCloudControl("z1", AddToHeardAs("z1"));
-    });
-    ConnectAndAwaitServer();
-
-    // After two silent seconds, all these texts count as missing, also those that a callback requests.
-    RunFrames(2.2);
+    cloud->GetCloudControl("drink", requestNext);
+    RequestText("drink");
+    RequestText("food");
+    cloud->Subscribe("sugar", [&](const std::string&, GRPCChannelStatusMsg) { RequestText("salt"); });
+    ConnectToServer();
+    RunFrames(/*seconds=*/2.2);
     EXPECT_EQ(calls, 3);
-    EXPECT_EQ(heard, (Lines{"z1  Connected", "y  Connected"}));
+    EXPECT_THAT(heard, testing::UnorderedElementsAre("drink: no text", "food: no text", "salt: no text"));
+}
 
-    // The text "x1" arrives after all.
-    service->Push("x1", "1");
+TEST_F(CloudTest, SubscribersGetLastTextOfFrameUntilTheyUnsubscribe) {
+    const auto callback = AddToHeardAs("callback");
+    cloud->Subscribe("drink", callback);
+    cloud->Subscribe("food", callback);
+    SubscribeTo("drink");
+    ConnectToServer();
+
+    service->Push("drink", "tea");
+    service->Push("drink", "coffee");
+    PushTask("food", Content, Paused, "rice");               // is stored, but hidden from subscribers
+    PushTask("drink", UnknownType, Issued, "milk");          // is ignored
+    service->PushBytes(TaskResponse().SerializeAsString());  // has no task
+    // Wait without running frames, so that the next frame gets all messages together.
+    std::this_thread::sleep_for(std::chrono::seconds(1));
     AwaitPushes();
-    EXPECT_EQ(calls, 4);
+    EXPECT_THAT(heard,
+                testing::UnorderedElementsAre("callback: coffee", "drink: coffee", "callback: no text"));
+    EXPECT_TRUE(cloud->CheckHasConfig("food"));
 
-    // The server ends. That answers the request for "x2".
-    service.reset();
-    EXPECT_TRUE(Await([&] { return TakeHeard("bus Disconnected"); }));
-    EXPECT_EQ(calls, 5);
+    heard.clear();
+    cloud->UnSubscribe("drink", callback);
+    PushText("drink", "water");
+    PushText("food", "bread");
+    EXPECT_EQ(heard, (Lines{"drink: water", "callback: bread"}));
+}
+
+TEST_F(CloudTest, TextIsDownloadedIfServerSendsItsUrl) {
+    server.Route("GET", "/tea", [](const outside::Request&, outside::Reply reply) { reply.Send("tea"); });
+    SubscribeTo("drink");
+    ConnectToServer();
+    const std::optional<int> noType;
+    for (const std::optional<int> type : {std::optional(Url), std::optional(OtherUrl), noType}) {
+        PushTask("drink", type, Issued, server.Url("/tea"));
+        PushTask("drink", Url, "unknown status", server.Url("/nowhere"));  // is ignored
+        AwaitPushes();
+        EXPECT_TRUE(Await([&] { return TakeHeard("drink: tea"); }));
+        EXPECT_FALSE(cloud->CheckHasTaskURL("drink"));
+    }
+    EXPECT_EQ(heard, Lines{});
+}
+
+TEST_F(CloudTest, FailedDownloadGivesEmptyText) {
+    SubscribeTo("drink");
+    ConnectToServer();
+    server.AddFault("/silent", {.silent = true});
+    PushTask("food", Url, Issued, server.Url("/silent"));
+    const std::pair<const char*, std::string> cases[] = {
+        {"no such page", server.Url("/nowhere")},
+        {"a file of the client, which must not be read", "/etc/hostname"},
+        {"another host without TLS", "http://192.0.2.1/text"},
+    };
+    for (const auto& [what, url] : cases) {
+        PushTask("drink", Url, Issued, url);
+        EXPECT_TRUE(Await([&] { return TakeHeard("drink: no text"); })) << what;
+        EXPECT_FALSE(cloud->CheckHasConfig("drink")) << what;
+    }
+    // None of them took until the timeout, for which the download from the silent page is still waiting.
+    EXPECT_TRUE(cloud->CheckHasTaskURL("food"));
 }
 
 TEST_F(CloudTest, EnvironmentTableIsReadFromCloudControl) {
     const auto environments = ServiceManager::Get<IEnvironmentManager>();
+    environments->SetEnvironment(7);
     service->Push("envConfig", R"({"envs":[{"id":7,"bussiness_domain":"http://new"}]})");
-    ConnectAndAwaitServer();
-
+    ConnectToServer();
     Run(environments->InitCloudConfig());
     EXPECT_EQ(environments->CurEnvironmentConfig()->bussiness_domain, "http://new");
 
@@ -221,114 +215,117 @@ TEST_F(CloudTest, EnvironmentTableIsReadFromCloudControl) {
         EXPECT_NE(entry->bussiness_domain, "http://new");
 }
 
-// --- The connection
+// --- The stream
 
-TEST_F(CloudTest, ReconnectFindsRestartedServer) {
-    service->Push("x", "old");
-    ConnectAndAwaitServer();
-    AwaitPushes();
-    cloud->GetCloudControl("waiting", AddToHeardAs("waiting"));
-    cloud->Subscribe("x", AddToHeardAs("x"));
-    EXPECT_EQ(std::exchange(heard, {}), Lines{"x old Connected"});
+TEST_F(CloudTest, ClientAnnouncesItsVersionAndStage) {
+    ConnectToServer();
+    EXPECT_EQ(server.OpenConnectionCount(), 1u);
 
-    // The server ends. Whoever waits for a text is told.
-    const uint16_t port = service->Port();
-    service.reset();
-    EXPECT_TRUE(Await([&] { return !cloud->IsStarted(); }));
-    EXPECT_EQ(std::exchange(heard, {}), (Lines{"waiting  Disconnected", "bus Disconnected"}));
-
-    // There is no server yet, so reconnecting fails.
-    cloud->Reconnect();
-    EXPECT_TRUE(Await([&] { return !cloud->IsStarted(); }));
-    heard.clear();
-
-    // The server is back at the same port, with a new text. The client has dropped the old one.
-    service = std::make_unique<CloudControl>(server, port);
-    ASSERT_EQ(service->Port(), port);
-    service->Push("x", "new");
-    cloud->Reconnect();
-    EXPECT_FALSE(cloud->CheckHasConfig("x"));
-    AwaitPushes();
-    EXPECT_TRUE(Await([&] { return heard.size() == 2; }));
-    EXPECT_TRUE(cloud->IsStarted());
-    EXPECT_THAT(heard, testing::UnorderedElementsAre("bus Connected", "x new Connected"));
+    const std::string bytes = service->Requests().at(0);
+    TaskRequest request;
+    ASSERT_TRUE(request.ParseFromString(bytes));
+    EXPECT_EQ(request.device_info().client_version(), ClientVersion);
+    EXPECT_EQ(request.device_info().stage(), Stage);
+    // The last field, with the number 2, is sent although it's empty.
+    EXPECT_THAT(bytes, testing::EndsWith(std::string("\x12\0", 2)));
 }
 
 TEST_F(CloudTest, ReconnectReplacesRunningStream) {
-    service->Push("x", "tea");
-    ConnectAndAwaitServer();
-    AwaitPushes();
+    ConnectToServer();
+    PushText("drink", "tea");
 
-    // The new stream brings all texts again. The end of the old stream isn't reported.
+    // The client forgets the text, and gets it again.
     cloud->Reconnect();
-    EXPECT_FALSE(cloud->CheckHasConfig("x"));
-    RunFrames(1);
-    EXPECT_TRUE(Await([&] { return cloud->CheckHasConfig("x"); }));
-    EXPECT_TRUE(Await([&] { return TakeHeard("bus Connected"); }));
+    EXPECT_FALSE(cloud->CheckHasConfig("drink"));
+    EXPECT_TRUE(Await([&] { return cloud->CheckHasConfig("drink"); }));
+    EXPECT_TRUE(Await([&] { return TakeHeard("bus: Connected"); }));
     EXPECT_TRUE(cloud->IsStarted());
-    EXPECT_EQ(heard, Lines{});
+    EXPECT_EQ(heard, Lines{});  // the end of the old stream isn't reported
 
-    // Disconnect() ends the new stream.
     cloud->Disconnect();
     EXPECT_FALSE(cloud->IsStarted());
-    EXPECT_TRUE(Await([&] { return TakeHeard("bus Disconnected"); }));
+    EXPECT_TRUE(Await([&] { return TakeHeard("bus: Disconnected"); }));
+}
+
+TEST_F(CloudTest, ReconnectFindsRestartedServer) {
+    SubscribeTo("drink");
+    RequestText("food");
+    ConnectToServer();
+    PushText("drink", "tea");
+    EXPECT_EQ(std::exchange(heard, {}), Lines{"drink: tea"});
+
+    // The server ends. The request is told, but not the subscriber.
+    const uint16_t port = service->Port();
+    service.reset();
+    AwaitEndOfStream();
+    EXPECT_EQ(heard, (Lines{"food: no text, disconnected", "bus: Disconnected"}));
+
+    // There is no server yet, so reconnecting fails.
+    cloud->Reconnect();
+    AwaitEndOfStream();
+    heard.clear();
+
+    service = std::make_unique<CloudControl>(server, port);
+    ASSERT_EQ(service->Port(), port);
+    service->Push("drink", "coffee");
+    cloud->Reconnect();
+    EXPECT_FALSE(cloud->CheckHasConfig("drink"));
+    EXPECT_TRUE(Await([&] { return heard.size() == 2; }));
+    EXPECT_TRUE(cloud->IsStarted());
+    EXPECT_THAT(heard, testing::UnorderedElementsAre("bus: Connected", "drink: coffee"));
 }
 
 TEST_F(CloudTest, RequestsAreAnsweredAfterServerHasEndedTheStream) {
-    server.Route("GET", "/text", [](const outside::Request&, outside::Reply reply) { reply.Send("by url"); });
-    cloud->GetCloudControl("url", AddToHeardAs("url"));
-    cloud->GetCloudControl("x", AddToHeardAs("x"));
-    ConnectAndAwaitServer();
+    server.Route("GET", "/tea", [](const outside::Request&, outside::Reply reply) { reply.Send("tea"); });
+    RequestText("drink");
+    RequestText("food");
+    ConnectToServer();
+    PushTask("drink", Url, Issued, server.Url("/tea"));
+    service->EndStreams(/*properly=*/true);
+    AwaitEndOfStream();
 
-    // The server ends the stream without an error, so everything that it has to say has arrived.
-    PushTask("url", 0, "status_issueding", server.Url("/text"));
-    const bool properly = true;
-    service->EndStreams(properly);
-    EXPECT_TRUE(Await([&] { return !cloud->IsStarted(); }));
-
-    // The client still downloads the one text, and reports after two seconds that the other is missing.
-    EXPECT_TRUE(Await([&] { return TakeHeard("url by url Connected"); }));
-    RunFrames(2.2);
-    EXPECT_EQ(heard, Lines{"x  Connected"});
+    EXPECT_TRUE(Await([&] { return TakeHeard("drink: tea"); }));
+    RunFrames(/*seconds=*/2.2);
+    EXPECT_EQ(heard, Lines{"food: no text"});
 }
 
 TEST_F(CloudTest, FailedStreamIsReportedOnce) {
     const std::pair<const char*, std::function<void()>> faults[] = {
+        {"an error of the server", [this] { service->EndStreams(/*properly=*/false); }},
         {"a damaged message", [this] { service->PushBytes("\x1A\x7F{"); }},
-        {"an error from the server", [this] { service->EndStreams(false); }},
-        {"more messages than the client keeps while no frame runs",
+        {"too many messages during one frame",
          [this] {
-             for (int i = 0; i < 3000; ++i) PushTask("flood", 3, "", "");
-             std::this_thread::sleep_for(std::chrono::milliseconds(500));
+             for (int i = 0; i < 3000; ++i) PushTask("flood", UnknownType, "", "");
+             // Run no frame until the client has ended the stream.
+             for (int i = 0; i < 10000 && server.OpenConnectionCount() > 0; ++i)
+                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
          }},
     };
     for (const auto& [what, causeFault] : faults) {
         service = std::make_unique<CloudControl>(server);
-        cloud->GetCloudControl("x", AddToHeardAs("x"));
-        ConnectAndAwaitServer();
-
+        RequestText("drink");
+        ConnectToServer();
         causeFault();
-        EXPECT_TRUE(Await([&] { return !cloud->IsStarted(); })) << what;
-        for (int i = 0; i < 5; ++i) app.RunFrame(0);
-        EXPECT_EQ(std::exchange(heard, {}), (Lines{"x  Disconnected", "bus Disconnected"})) << what;
+        AwaitEndOfStream();
+        EXPECT_EQ(std::exchange(heard, {}), (Lines{"drink: no text, disconnected", "bus: Disconnected"}))
+            << what;
     }
 }
 
 TEST_F(CloudTest, ServerRefusesSignatureWithAnotherKey) {
-    cloud->GetCloudControl("x", AddToHeardAs("x"));
+    RequestText("drink");
     Connect("another key");
-    EXPECT_TRUE(Await([&] { return TakeHeard("x  Disconnected"); }));
+    EXPECT_TRUE(Await([&] { return TakeHeard("drink: no text, disconnected"); }));
 }
 
 TEST_F(CloudTest, HostNameIsNoServerAddress) {
-    ConnectAndAwaitServer();
-    // Only an IP address is accepted.
+    ConnectToServer();
     cloud->SwitchEnviroment({"localhost", service->Port()});
     EXPECT_FALSE(cloud->IsStarted());
 }
 
 TEST_F(CloudTest, TlsServerNeedsCertificateForTheConfiguredHost) {
-    service = std::make_unique<CloudControl>(server, 0, /*secure=*/true);
+    service = std::make_unique<CloudControl>(server, /*port=*/0, /*secure=*/true);
     engine::Settings::Get().authority = server.AuthorityFile();
     const auto configureHost = [this](const std::string& host) {
         engine::files::Write(root + "/server.json",
@@ -337,10 +334,10 @@ TEST_F(CloudTest, TlsServerNeedsCertificateForTheConfiguredHost) {
 
     // The server's certificate is for "localhost".
     configureHost("localhost");
-    ConnectAndAwaitServer();
+    ConnectToServer();
 
     configureHost("elsewhere");
-    Connect();
+    Connect(keys.secretKey);
     EXPECT_TRUE(Await([&] { return !cloud->IsStarted(); }));
 }
 

@@ -15,130 +15,139 @@ namespace {
 using namespace Telvo::Zuzi::QEL::Config;
 using namespace Define::BackPack;
 using namespace Define::Task;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Key;
 
 /// Fixture with a configuration manager that hasn't loaded anything yet. Each test ships an index, which
-/// lists the files of the tables and their classes, and usually some of these files.
+/// lists the files of the tables and their classes, and some of these files.
 class ConfigManagerTest : public engine::test::CatalogTest {
 protected:
-    /// Returns an entry of the index, which says that the file `key` contains a `Table`.
+    /// Returns an entry of the index, which says that `file` contains a `Table`.
     template <typename Table>
-    static std::string Entry(const std::string& key) {
-        return R"({"name":")" + key + R"(","className":")" + engine::TypeName<Table>() + R"("},)";
+    static std::string Entry(const std::string& file) {
+        return R"({"name":")" + file + R"(","className":")" + engine::TypeName<Table>() + R"("})";
     }
-    static Thing Text(const std::string& key, const std::string& text) { return {key, "json", key, text}; }
+    static Thing File(const std::string& name, const std::string& text) { return {name, "json", name, text}; }
+    void ShipIndex(const std::string& entries, std::vector<Thing> files = {}) {
+        files.push_back(File("index.json", "[" + entries + "]"));
+        Ship(files);
+    }
 
-    /// Starts the application and loads all tables of the index, except those of the classes in `delays`.
-    void StartAndLoad(const std::vector<std::string>& delays = {}) {
+    /// Starts the application and loads all tables of the index, except those of the classes `Delayed`.
+    template <typename... Delayed>
+    void StartAndLoadAllExcept() {
+        app = nullptr;  // there can be only one application
         Start();
-        const auto operation = manager->LoadAllConfig("index.json", delays);
+        const auto operation = manager->LoadAllConfig("index.json", {engine::TypeName<Delayed>()...});
         EXPECT_TRUE(operation->KeepWaiting());
         EXPECT_TRUE(app->RunUntil([&] { return operation->IsDone(); }));
+        EXPECT_THAT(log, Contains(EndsWith("configPath:index.json")));
     }
+    void StartAndLoadAll() { StartAndLoadAllExcept<>(); }
 
     const std::shared_ptr<Protocol::IConfigManager> manager = Protocol::ConfigManagerFactory::Create();
 };
 
-TEST(ConfigTables, ObjectIsRefusedWhereTableNeedsAList) {
-    const auto parseObject = []<typename Table>(Table table) { table.ParseJson("{}"); };
-    EXPECT_THROW(parseObject(ClothingPropsModelsZData()), engine::JsonError);
-    EXPECT_THROW(parseObject(Define::QuestionBank()), engine::JsonError);
-    EXPECT_THROW(parseObject(Define::Avatar::CustomizationAvatarFaceNodeData()), engine::JsonError);
+TEST(ConfigTables, ObjectInPlaceOfListIsRefused) {
+    EXPECT_THROW(ClothingPropsModelsZData().ParseJson("{}"), engine::JsonError);
+    EXPECT_THROW(Define::QuestionBank().ParseJson("{}"), engine::JsonError);
+    EXPECT_THROW(Define::Avatar::CustomizationAvatarFaceNodeData().ParseJson("{}"), engine::JsonError);
 }
 
-TEST_F(ConfigManagerTest, GoodTablesLoadDespiteBadOnes) {
-    // Only the first entry is good. After it come a missing file, a damaged file, a class that is listed
-    // twice, an entry without a class, an unknown class, and a number.
-    Ship({Text("index.json", "[" + Entry<TaskTypeConfig>("types.json") + Entry<ItemType>("nowhere.json") +
-                                 Entry<TaskViewConfig>("views.json") + Entry<TaskViewConfig>("types.json") +
-                                 R"({"name":"types.json"},{"name":"types.json","className":"Un.Known"}, 7])"),
-          Text("types.json", R"([{"Id":"1","Name":"新闻"},"damage",{"Id":2}])"),
-          Text("views.json", R"([{"Id":1,)")});
-    StartAndLoad();
-
-    // The good table has both of its rows, without the damage between them.
+TEST_F(ConfigManagerTest, TableIsLoadedDespiteInvalidEntriesAndRows) {
+    const std::string noObject = "7", noClass = R"({"name":"types.json"})",
+                      unknownClass = R"({"name":"types.json","className":"Un.Known"})";
+    // Of two entries for the same class, the first one is used.
+    ShipIndex(noObject + "," + noClass + "," + unknownClass + "," + Entry<TaskTypeConfig>("types.json") +
+                  "," + Entry<TaskTypeConfig>("second.json"),
+              {File("types.json", R"([{"Id":"1","Name":"新闻"},"damage",{"Id":2}])"),
+               File("second.json", R"([{"Id":3}])")});
+    StartAndLoadAll();
     const auto types = manager->GetConfig<TaskTypeConfig>();
     ASSERT_TRUE(types);
-    ASSERT_EQ(types->TypeDic.size(), 2u);
+    EXPECT_THAT(types->TypeDic, ElementsAre(Key(1), Key(2)));
     EXPECT_EQ(types->TypeDic[1]->Name, "新闻");
+    EXPECT_THAT(log, Contains(HasSubstr("className: Un.Known   config:types.json")).Times(1));
+    EXPECT_THAT(log, Contains(HasSubstr("The index of the configuration tables lists "
+                                        "Telvo.Zuzi.QEL.Config.Define.Task.TaskTypeConfig twice"))
+                         .Times(1));
+}
 
-    // Each bad table is logged once.
-    EXPECT_THAT(log, testing::Contains(EndsWith("configPath:index.json")));
+TEST_F(ConfigManagerTest, TableIsNullIfItsFileIsMissingAndEmptyIfItIsDamaged) {
+    ShipIndex(Entry<ItemType>("missing.json") + "," + Entry<TaskViewConfig>("damaged.json"),
+              {File("damaged.json", R"([{"Id":1,)")});
+    StartAndLoadAll();
     for (const char* line :
-         {"The index of the configuration tables lists Telvo.Zuzi.QEL.Config.Define.Task.TaskViewConfig "
-          "twice",
-          "className: Telvo.Zuzi.QEL.Config.Define.BackPack.ItemType   config:nowhere.json",
-          "className: Telvo.Zuzi.QEL.Config.Define.Task.TaskViewConfig   config:views.json",
-          "className: Un.Known   config:types.json"})
-        EXPECT_THAT(log, testing::Contains(HasSubstr(line)).Times(1));
+         {"className: Telvo.Zuzi.QEL.Config.Define.BackPack.ItemType   config:missing.json",
+          "className: Telvo.Zuzi.QEL.Config.Define.Task.TaskViewConfig   config:damaged.json"})
+        EXPECT_THAT(log, Contains(HasSubstr(line)).Times(1));
 
-    // A table whose file is missing is null, one whose file is damaged is empty. This isn't logged again.
     log.clear();
     EXPECT_FALSE(manager->GetConfig<ItemType>());
     EXPECT_TRUE(manager->GetConfig<TaskViewConfig>()->PrefabDic.empty());
-    EXPECT_THAT(log, IsEmpty());
+    EXPECT_THAT(log, IsEmpty());  // these files aren't logged again
+}
 
-    // The index doesn't list this table.
+TEST_F(ConfigManagerTest, TableIsNullBeforeLoadingAndIfIndexDoesNotListIt) {
+    EXPECT_FALSE(manager->GetConfig<FurnitureType>());
+
+    ShipIndex("");
+    StartAndLoadAll();
+    log.clear();
     EXPECT_FALSE(manager->GetConfig<FurnitureType>());
     EXPECT_THAT(log, ElementsAre(EndsWith("试图获取未定义类型的配置文件"
                                           "Telvo.Zuzi.QEL.Config.Define.BackPack.FurnitureType")));
 }
 
-TEST_F(ConfigManagerTest, DelayedTableIsLoadedByGetConfig) {
-    // For ItemType, the second entry counts. The file of FurnitureType is missing for now. The index doesn't
-    // list TaskTypeConfig.
-    Ship({Text("index.json", "[" + Entry<ItemType>("nowhere.json") + Entry<ItemType>("names.json") +
-                                 Entry<FurnitureType>("later.json") + "{}]"),
-          Text("names.json", R"({"1":{"name":"道具"}})")});
-    EXPECT_FALSE(manager->GetConfig<ItemType>());  // nothing is loaded yet
-    const std::vector<std::string> delays = {engine::TypeName<ItemType>(), engine::TypeName<FurnitureType>(),
-                                             engine::TypeName<TaskTypeConfig>()};
-    StartAndLoad(delays);
+TEST_F(ConfigManagerTest, UnusableIndexGivesNoTables) {
+    const std::pair<const char*, std::vector<Thing>> cases[] = {
+        {"no index", {}},
+        {"damaged index", {File("index.json", "{")}},
+        {"an object in place of a list", {File("index.json", R"({"name":"a"})")}},
+    };
+    for (const auto& [what, files] : cases) {
+        log.clear();
+        Ship(files);
+        StartAndLoadAll();
+        EXPECT_THAT(manager->Configs(), IsEmpty()) << what;
+        EXPECT_THAT(log, Contains(HasSubstr("Can't read the index of the configuration tables"))) << what;
+    }
+}
+
+// --- Delayed tables, which are loaded when they are first needed
+
+TEST_F(ConfigManagerTest, DelayedTableIsLoadedOnceByGetConfig) {
+    // Of two entries for a delayed table, the last one is used.
+    ShipIndex(Entry<ItemType>("missing.json") + "," + Entry<ItemType>("names.json"),
+              {File("names.json", R"({"1":{"name":"道具"}})")});
+    StartAndLoadAllExcept<ItemType>();
     EXPECT_THAT(manager->Configs(), IsEmpty());
 
-    // Act as if the package of another space had been loaded: its catalog doesn't list the client's tables.
-    // GetConfig() must find them all the same.
+    // Remove all files from the catalog of the current space, which isn't needed.
     engine::Catalog::OfSpace().AddLocationTransform([](const std::string&) { return "/nowhere"; });
     engine::Catalog::OfSpace().Clear();
     const auto names = manager->GetConfig<ItemType>();
     ASSERT_TRUE(names);
     EXPECT_EQ(names->GetValue("1").GetShared<ItemTypeDetail>()->ItemTypeName, "道具");
-
-    // The second call returns the same table.
     EXPECT_EQ(manager->GetConfig<ItemType>(), names);
+}
 
-    // A table that can't be loaded is null. GetConfig() tries again each time, so it finds the file that
-    // arrives later.
-    EXPECT_FALSE(manager->GetConfig<TaskTypeConfig>());
+TEST_F(ConfigManagerTest, DelayedTableIsNullUntilItsFileArrives) {
+    ShipIndex(Entry<FurnitureType>("late.json"));
+    StartAndLoadAllExcept<FurnitureType, TaskTypeConfig>();
     EXPECT_FALSE(manager->GetConfig<FurnitureType>());
-    Write(root + "/more/catalog.json", {Text("later.json", R"({"1":{"name":"客厅"}})")});
+    EXPECT_FALSE(manager->GetConfig<TaskTypeConfig>());  // the index doesn't list this table
+
+    Write(root + "/more/catalog.json", {File("late.json", "{}")});
     engine::Catalog::OfClient().LoadCatalog(root + "/more/catalog.json");
     EXPECT_TRUE(manager->GetConfig<FurnitureType>());
 }
 
-TEST_F(ConfigManagerTest, LoadEndsWithoutTablesIfIndexIsUnusable) {
-    const struct {
-        const char* what;
-        const char* file;
-        const char* text;
-    } cases[] = {
-        {"no index", "other.json", ""},
-        {"damaged", "index.json", "{"},
-        {"an object in place of a list", "index.json", R"({"name":"a"})"},
-    };
-    for (const auto& [what, file, text] : cases) {
-        Ship({Text(file, text)});
-        StartAndLoad();
-        EXPECT_THAT(manager->Configs(), IsEmpty()) << what;
-        EXPECT_THAT(log, testing::Contains(HasSubstr("Can't read the index of the configuration tables")))
-            << what;
-        log.clear();
-        app = nullptr;
-    }
-}
+// --- Rows
 
 /// A row with two properties.
 class Path : public Protocol::ZData {
@@ -149,41 +158,35 @@ public:
 };
 BOOST_DESCRIBE_STRUCT(Path, (), (id, speed))
 
-TEST(ZData, ValueWithoutPropertyIsStoredAsExtraValue) {
+TEST(ZData, ValueWithoutPropertyIsStoredUnderItsKey) {
     Path path;
     path.SetValue("id", "a");
     path.SetValue("speed", 2);
-    path.SetValue("more", 3);
-
-    // "id" and "speed" are properties.
     EXPECT_EQ(path.id, "a");
     EXPECT_EQ(path.speed, 2);
     EXPECT_EQ(path.GetValue("speed").Get<int>(), 2);
     EXPECT_THROW(path.SetValue("speed", "fast"), engine::InvalidArgumentError);
 
-    // "more" isn't one. RefSetValue() sets only properties.
-    EXPECT_EQ(path.GetValue("more").Get<int>(), 3);
-    EXPECT_THAT(path.Keys(), ElementsAre("more"));
-    EXPECT_FALSE(path.RefSetValue("more", 4));
-
-    EXPECT_TRUE(path.GetValue("none").Empty());
+    EXPECT_TRUE(path.GetValue("length").Empty());
+    path.SetValue("length", 3);
+    EXPECT_FALSE(path.RefSetValue("length", 4));  // sets only properties
+    EXPECT_EQ(path.GetValue("length").Get<int>(), 3);
+    EXPECT_THAT(path.Keys(), ElementsAre("length"));
 }
 
-TEST(ZData, RowIsInsertedBeforeTheOneAtItsIndex) {
-    std::vector<Protocol::ZData::Row> rows;
-    for (int i = 0; i < 5; ++i) rows.push_back(std::make_shared<Path>());
-    Protocol::ZData table(rows);
+TEST(ZData, RowsAreInsertedAndRemovedByIndex) {
+    using Row = Protocol::ZData::Row;
+    const Row first = std::make_shared<Path>(), second = std::make_shared<Path>(),
+              added = std::make_shared<Path>();
+    Protocol::ZData table(std::vector<Row>{first, second});
 
-    const auto added = std::make_shared<Path>();
-    table.Insert(3, added);
-    EXPECT_EQ(table.IndexOf(added), 3);
-    EXPECT_EQ(table.IndexOf(rows[3]), 4);
+    table.Insert(1, added);
+    EXPECT_THAT(table.GetList(), ElementsAre(first, added, second));
+    EXPECT_EQ(table.IndexOf(added), 1);
 
-    table.RemoveAtIndex(3);
-    EXPECT_EQ(table.GetList(), rows);
-
-    // With five rows, 5 is the last valid index.
-    EXPECT_THROW(table.Insert(6, added), std::out_of_range);
+    table.RemoveAtIndex(1);
+    EXPECT_THAT(table.GetList(), ElementsAre(first, second));
+    EXPECT_THROW(table.Insert(3, added), std::out_of_range);  // there are only two rows
 }
 
 }  // namespace

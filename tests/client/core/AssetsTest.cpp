@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include <map>
+#include <optional>
 #include <set>
 
 #include "client/config/IConfigManager.h"
@@ -37,9 +37,12 @@ std::string CreateTwoPixels(engine::Colour left, engine::Colour right) {
     return texture.EncodePng();
 }
 
-/// Configuration tables of which the client only reads the one with the head icons. Its first icon, "head_2",
-/// is the default one.
+/// The client's configuration, which only contains a table of head icons. Its one icon is the default one.
 class HeadIconTable : public Config::Protocol::IConfigManager {
+public:
+    explicit HeadIconTable(std::string defaultIcon) : m_defaultIcon(std::move(defaultIcon)) {}
+
+private:
     const Config::Protocol::TableMap& Configs() const override { return m_tables; }
     std::shared_ptr<Config::LoadAllConfigOperation> LoadAllConfig(const std::string&,
                                                                   const std::vector<std::string>&) override {
@@ -48,15 +51,16 @@ class HeadIconTable : public Config::Protocol::IConfigManager {
     std::shared_ptr<Config::Protocol::ZData> FindConfig(const std::string& className) override {
         EXPECT_EQ(className, "Telvo.Zuzi.QEL.Config.Define.HeadIcon.HeadIconConfig");
         const auto table = std::make_shared<Config::Define::HeadIcon::HeadIconConfig>();
-        table->AllHeadIcons.push_back({.LocalPath = "head_2"});
+        table->AllHeadIcons.push_back({.LocalPath = m_defaultIcon});
         return table;
     }
+    std::string m_defaultIcon;
     Config::Protocol::TableMap m_tables;
 };
 
-/// Fixture with the atlases of icons and head icons in the asset catalog. They aren't loaded yet. Both are
-/// cut from one picture with a red and a blue pixel. The fallback icon is red; "user_icon" and "head_2" are
-/// blue.
+/// Fixture with two atlases in the asset catalog, which aren't loaded yet. That of the icons has "user_icon",
+/// a blue pixel, and "icon_discountCoupon_Big1", which stands for missing icons. That of the head icons has
+/// "red_head" and "blue_head", a pixel each.
 class IconsTest : public engine::test::CatalogTest {
 protected:
     IconsTest() {
@@ -64,7 +68,8 @@ protected:
             {"name":"icon_discountCoupon_Big1","part":{"x":0,"y":0,"width":1,"height":1}},
             {"name":"user_icon","part":{"x":1,"y":0,"width":1,"height":1}}]})";
         const std::string heads = R"({"texture":{"asset":"a.png"},"sprites":[
-            {"name":"head_1"},{"name":"head_2","part":{"x":1,"y":0,"width":1,"height":1}}]})";
+            {"name":"red_head","part":{"x":0,"y":0,"width":1,"height":1}},
+            {"name":"blue_head","part":{"x":1,"y":0,"width":1,"height":1}}]})";
         Ship({{"a.png", "texture", "a.png", CreateTwoPixels(Red, Blue)},
               {"Assets/Arts/Sprites/IconSpriteAtlas.spriteatlas", "atlas", "icons.json", icons, {"a.png"}},
               {"HeadIcons.spriteatlas", "atlas", "heads.json", heads, {"a.png"}}});
@@ -75,9 +80,15 @@ protected:
     }
     ~IconsTest() override { GlobalData::Instance().MainConfig = nullptr; }
 
-    void LoadIcons() {
+    /// Call this before LoadAtlases(). Otherwise, there's no default head icon.
+    static void SetDefaultHeadIcon(const std::string& name) {
+        GlobalData::Instance().MainConfig = std::make_shared<HeadIconTable>(name);
+    }
+    /// Loads both atlases. The log is empty afterwards.
+    void LoadAtlases() {
         atlases->Init();
         ASSERT_TRUE(app->RunUntil([&] { return atlases->IconAtlas && atlases->HeadIconAtlas; }));
+        log.clear();
     }
     static std::string NameOf(const AtlasManager::Sprite& sprite) { return sprite ? sprite->name : "none"; }
     static Image* CreateImage() {
@@ -88,112 +99,134 @@ protected:
     engine::Ref<AtlasManager> atlases;
 };
 
-TEST_F(IconsTest, UnknownIconIsLoggedAndReplacedByTheFallback) {
-    // Before the atlas is loaded, there are no icons.
+TEST_F(IconsTest, IconIsFoundAfterItsAtlasIsLoaded) {
     EXPECT_FALSE(atlases->GetIconSprite("user_icon"));
     EXPECT_FALSE(atlases->GetIconTexture1("user_icon"));
 
-    GlobalData::Instance().MainConfig = std::make_shared<HeadIconTable>();
-    LoadIcons();
-    log.clear();
+    SetDefaultHeadIcon("blue_head");
+    LoadAtlases();
     EXPECT_EQ(NameOf(atlases->GetIconSprite("user_icon")), "user_icon");
-    EXPECT_EQ(NameOf(atlases->GetHeadIconSprite("head_1")), "head_1");
+    EXPECT_EQ(NameOf(atlases->GetHeadIconSprite("red_head")), "red_head");
     EXPECT_THAT(log, ElementsAre());
-
-    // The fallback for head icons is the first one in the table.
-    EXPECT_EQ(NameOf(atlases->GetIconSprite("")), "icon_discountCoupon_Big1");
-    EXPECT_EQ(NameOf(atlases->GetIconSprite("x")), "icon_discountCoupon_Big1");
-    EXPECT_EQ(NameOf(atlases->GetHeadIconSprite("")), "head_2");
-    EXPECT_EQ(NameOf(atlases->GetHeadIconSprite("x")), "head_2");
-    EXPECT_THAT(log, ElementsAre("@AtlasManager GetIconSprite Error, name is IsNullOrEmpty!",
-                                 "@AtlasManager GetIconSprite Error, x is not exist!",
-                                 "@AtlasManager GetHeadIconSprite Error, name is IsNullOrEmpty!",
-                                 "GetHeadIconSprite Error, x not exist"));
 }
 
-TEST_F(IconsTest, UnknownHeadIconIsMissingWithoutTheTable) {
-    // The test sets no MainConfig, so there's no table that names a default head icon.
-    LoadIcons();
+TEST_F(IconsTest, MissingIconIsLoggedAndReplacedByTheDefaultOne) {
+    SetDefaultHeadIcon("blue_head");
+    LoadAtlases();
 
-    EXPECT_TRUE(atlases->GetHeadIconSprite("head_1"));
-    EXPECT_FALSE(atlases->GetHeadIconSprite("x"));
+    EXPECT_EQ(NameOf(atlases->GetIconSprite("")), "icon_discountCoupon_Big1");
+    EXPECT_EQ(NameOf(atlases->GetIconSprite("missing")), "icon_discountCoupon_Big1");
+    EXPECT_EQ(NameOf(atlases->GetHeadIconSprite("")), "blue_head");
+    EXPECT_EQ(NameOf(atlases->GetHeadIconSprite("missing")), "blue_head");
+
+    EXPECT_THAT(log, ElementsAre("@AtlasManager GetIconSprite Error, name is IsNullOrEmpty!",
+                                 "@AtlasManager GetIconSprite Error, missing is not exist!",
+                                 "@AtlasManager GetHeadIconSprite Error, name is IsNullOrEmpty!",
+                                 "GetHeadIconSprite Error, missing not exist"));
+}
+
+TEST_F(IconsTest, MissingHeadIconIsNullIfThereIsNoDefaultOne) {
+    LoadAtlases();
+
+    EXPECT_TRUE(atlases->GetHeadIconSprite("red_head"));
+    EXPECT_FALSE(atlases->GetHeadIconSprite("missing"));
     EXPECT_FALSE(atlases->GetDefaultHeadIconTexture());
 }
 
-TEST_F(IconsTest, IconTexturesContainOnlyTheIconsPixels) {
-    GlobalData::Instance().MainConfig = std::make_shared<HeadIconTable>();
-    LoadIcons();
+TEST_F(IconsTest, TextureOfAnIconHasOnlyThePixelsOfTheIcon) {
+    SetDefaultHeadIcon("blue_head");
+    LoadAtlases();
 
-    // GetIconTexture() returns the default head icon for each name. That is "head_2", which is blue.
-    EXPECT_EQ(atlases->GetIconTexture("x")->GetPixel(0, 0), Blue);
+    const auto texture = atlases->GetIconTexture1("user_icon");
+    EXPECT_EQ(texture->Width(), 1);
+    EXPECT_EQ(texture->GetPixel(0, 0), Blue);
+    EXPECT_EQ(texture->name, "targetTex");
 
-    const auto copy = atlases->GetIconTexture1("user_icon");
-    EXPECT_EQ(copy->name, "targetTex");
-    EXPECT_EQ(copy->Width(), 1);
-    EXPECT_EQ(copy->GetPixel(0, 0), Blue);
+    // GetIconTexture() returns the default head icon for each name.
+    EXPECT_EQ(atlases->GetIconTexture("red_head")->GetPixel(0, 0), Blue);
 }
 
-TEST_F(IconsTest, IconIsSetOnlyInAnImageThatShowsASprite) {
-    LoadIcons();
+TEST_F(IconsTest, IconIsSetOnlyInAnImageThatHasASpriteAlready) {
+    LoadAtlases();
     EXPECT_FALSE(atlases->SetIconSprite(nullptr, "user_icon"));
 
     Image* image = CreateImage();
     EXPECT_FALSE(atlases->SetIconSprite(image, "user_icon"));
     EXPECT_FALSE(image->Sprite());
 
-    image->SetSprite(atlases->GetHeadIconSprite("head_1"));
+    image->SetSprite(atlases->GetHeadIconSprite("red_head"));
     EXPECT_TRUE(atlases->SetIconSprite(image, "user_icon"));
     EXPECT_EQ(image->Sprite()->name, "user_icon");
 }
 
-TEST_F(IconsTest, ImageShowsTheLastPictureThatWasRequestedForIt) {
-    // "fast.png" is green, "slow.png" arrives after 150 ms, and "text.png" is no picture.
-    LoadIcons();
-    engine::files::Write(root + "/served/slow.png", CreateTwoPixels(Red, {}));
-    engine::files::Write(root + "/served/fast.png", CreateTwoPixels(Green, {}));
-    engine::files::Write(root + "/served/text.png", "no picture");
+/// Fixture with an image, and a server for pictures.
+class DownloadedIconsTest : public IconsTest {
+protected:
+    DownloadedIconsTest() {
+        engine::files::CreateFolder(root + "/served");
+        server.ServeFolder("/pictures", root + "/served");
+        server.Start();
+        LoadAtlases();
+    }
+    /// Stores `bytes` as a file on the server and returns its URL.
+    std::string Publish(const std::string& name, const std::string& bytes) {
+        engine::files::Write(root + "/served/" + name, bytes);
+        return server.Url("/pictures/" + name);
+    }
+
     outside::LocalServer server;
-    server.ServeFolder("/pictures", root + "/served");
-    server.AddFault("/pictures/slow.png", {.late = std::chrono::milliseconds(150)});
-    server.Start();
-
-    // The image shows a placeholder. Request another picture while the first one is still on its way.
     Image* image = CreateImage();
-    atlases->SetWWWHeadIcon(image, server.Url("/pictures/slow.png"));
-    EXPECT_EQ(image->Sprite()->name, "user_icon");
-    atlases->SetWWWHeadIcon(image, server.Url("/pictures/fast.png"));
+};
 
-    // Another image shows when the slow picture has arrived. It must not replace the fast one.
-    Image* slowImage = CreateImage();
-    atlases->SetWWWImage(slowImage, server.Url("/pictures/slow.png"));
-    ASSERT_TRUE(app->RunUntil([&] { return bool(slowImage->Sprite()); }));
+TEST_F(DownloadedIconsTest, ImageShowsTheLastPictureThatWasRequestedForIt) {
+    const std::string slow = Publish("slow.png", CreateTwoPixels(Red, Red));
+    const std::string fast = Publish("fast.png", CreateTwoPixels(Green, Green));
+    server.AddFault("/pictures/slow.png", {.late = std::chrono::milliseconds(150)});
+
+    atlases->SetWWWHeadIcon(image, slow);
+    EXPECT_EQ(image->Sprite()->name, "user_icon");  // the placeholder
+    atlases->SetWWWHeadIcon(image, fast);
+
+    // Wait until both pictures have arrived, the slow one in another image.
+    Image* other = CreateImage();
+    atlases->SetWWWImage(other, slow);
+    ASSERT_TRUE(app->RunUntil([&] { return other->Sprite() && NameOf(image->Sprite()) != "user_icon"; }));
     EXPECT_EQ(image->Sprite()->texture->GetPixel(0, 0), Green);
     EXPECT_EQ(image->Sprite()->pivot, (engine::Vector2{0.5f, 0.5f}));
+}
 
-    // If the next download fails, the picture stays.
-    log.clear();
-    atlases->SetWWWImage(image, server.Url("/pictures/none.png"));
+TEST_F(DownloadedIconsTest, PictureStaysAfterAFailedDownloadButNotAfterAnInvalidFile) {
+    image->SetSprite(atlases->GetIconSprite("user_icon"));
+
+    atlases->SetWWWImage(image, server.Url("/pictures/missing.png"));
     ASSERT_TRUE(app->RunUntil([&] { return !log.empty(); }));
     EXPECT_THAT(log, ElementsAre(HasSubstr("@AtlasManager DownLoadHeadPicture")));
-    EXPECT_TRUE(image->Sprite());
+    EXPECT_EQ(NameOf(image->Sprite()), "user_icon");
 
-    // If the next file is no picture, the image is empty.
-    atlases->SetWWWImage(image, server.Url("/pictures/text.png"));
+    atlases->SetWWWImage(image, Publish("text.png", "no picture"));
     EXPECT_TRUE(app->RunUntil([&] { return !image->Sprite(); }));
 }
 
-TEST_F(IconsTest, LoadedFileIsPassedToTheCallbackEvenIfItIsMissing) {
-    engine::files::Write(root + "/channel.txt", "7");
-    log.clear();
+// --- Files
 
-    std::vector<std::string> bodies;
-    const auto note = [&](const engine::HttpAnswer& answer) { bodies.push_back(answer.body); };
-    for (const char* name : {"/channel.txt", "/none.txt"})
-        AssetsCenter::Instance()->LoadAssetsAsync({}, "file://" + root + name, note);
-    ASSERT_TRUE(app->RunUntil([&] { return bodies.size() == 2; }));
+using AssetsCenterTest = engine::test::CatalogTest;
 
-    // The missing file has no text, and its error is logged.
-    EXPECT_THAT(bodies, testing::UnorderedElementsAre("7", ""));
+TEST_F(AssetsCenterTest, MissingFileIsLoggedAndItsTextIsEmpty) {
+    Ship({});
+    Start();
+    const auto loadText = [&](const std::string& path) {
+        std::optional<std::string> text;
+        AssetsCenter::Instance()->LoadAssetsAsync(
+            /*headers=*/{}, "file://" + path, [&](const engine::HttpAnswer& answer) { text = answer.body; });
+        EXPECT_TRUE(app->RunUntil([&] { return text.has_value(); }));
+        return text.value_or("no callback");
+    };
+
+    engine::files::Write(root + "/note.txt", "hello");
+    EXPECT_EQ(loadText(root + "/note.txt"), "hello");
+    EXPECT_THAT(log, ElementsAre());
+
+    EXPECT_EQ(loadText(root + "/missing.txt"), "");
     EXPECT_THAT(log, ElementsAre(testing::StartsWith("#####:")));
 }
 
@@ -213,30 +246,27 @@ protected:
 TEST_F(PoolsTest, TemplateHasOnePoolThatGrowsIfAllObjectsAreInUse) {
     EXPECT_EQ(PoolManager::Instance()->GetUsedCount(prefab), 0);
 
-    // This creates the template's pool, and there can't be a second one.
-    SceneObject* first = PoolManager::SpawnObject(prefab, {1, 2, 3});
+    SceneObject* first = PoolManager::SpawnObject(prefab, {1, 2, 3});  // creates the pool
     EXPECT_EQ(first->Transform().Position(), (engine::Vector3{1, 2, 3}));
-    EXPECT_THROW(PoolManager::WarmPool(prefab, 1), engine::InvalidArgumentError);
+    EXPECT_THROW(PoolManager::WarmPool(prefab, /*size=*/1), engine::InvalidArgumentError);
 
-    SceneObject* second = PoolManager::SpawnObject(prefab);
-    EXPECT_NE(first, second);
+    EXPECT_NE(PoolManager::SpawnObject(prefab), first);
     EXPECT_EQ(PoolManager::Instance()->GetUsedCount(prefab), 2);
 }
 
 TEST_F(PoolsTest, ReleasedObjectIsInactiveUntilItIsReused) {
-    SceneObject* first = PoolManager::SpawnObject(prefab);
+    SceneObject* object = PoolManager::SpawnObject(prefab);
     PoolManager::SpawnObject(prefab);
+    PoolManager::ReleaseObject(object);
+    EXPECT_FALSE(object->Active());
 
-    PoolManager::ReleaseObject(first);
-    EXPECT_FALSE(first->Active());
-
-    // A second release has no effect except for a warning.
+    // A second release is only logged.
     log.clear();
-    PoolManager::ReleaseObject(first);
+    PoolManager::ReleaseObject(object);
     EXPECT_THAT(log, ElementsAre("池子删除: Lamp", "No pool contains the object: Lamp"));
 
-    EXPECT_EQ(PoolManager::SpawnObject(prefab), first);
-    EXPECT_TRUE(first->Active());
+    EXPECT_EQ(PoolManager::SpawnObject(prefab), object);
+    EXPECT_TRUE(object->Active());
 }
 
 TEST_F(PoolsTest, StatusIsLoggedOnceAfterEachChange) {
@@ -246,30 +276,31 @@ TEST_F(PoolsTest, StatusIsLoggedOnceAfterEachChange) {
     for (int i = 0; i < 2; ++i) PoolManager::ReleaseObject(reused);
     PoolManager::SpawnObject(prefab);
 
-    PoolManager::Instance()->logStatus = true;
     std::vector<std::string> status;
     const auto sink = engine::Logger::Shared().SetSink(
         [&](engine::Severity, std::string_view line) { status.emplace_back(line); });
-
-    // Nothing changes between the two frames, so the second one logs nothing.
+    PoolManager::Instance()->logStatus = true;
     app->RunFrame();
     app->RunFrame();
-
+    PoolManager::SpawnObject(prefab);
+    app->RunFrame();
     engine::Logger::Shared().SetSink(sink);
-    EXPECT_THAT(status, ElementsAre("Object Pool for Prefab: Lamp In Use: 2 Total 2"));
+
+    EXPECT_THAT(status, ElementsAre("Object Pool for Prefab: Lamp In Use: 2 Total 2",
+                                    "Object Pool for Prefab: Lamp In Use: 3 Total 3"));
 }
 
 TEST_F(PoolsTest, DestroyedObjectsAreNotHandedOutAgain) {
-    PoolManager::WarmPool(prefab, 3);
-    const engine::Ref used = PoolManager::SpawnObject(prefab), free = PoolManager::SpawnObject(prefab);
-    PoolManager::ReleaseObject(free.Get());
+    PoolManager::WarmPool(prefab, /*size=*/3);
+    SceneObject* used = PoolManager::SpawnObject(prefab);
+    SceneObject* released = PoolManager::SpawnObject(prefab);
+    PoolManager::ReleaseObject(released);
 
-    // Destroy one object while it's in use, and one that has been released.
-    free->Destroy();
     used->Destroy();
+    released->Destroy();
     EXPECT_EQ(PoolManager::Instance()->GetUsedCount(prefab), 0);
 
-    // The pool had three objects, so it must create others for the two that are gone.
+    // The pool has only one object left, so it creates three others.
     std::set<SceneObject*> spawned;
     for (int i = 0; i < 4; ++i) spawned.insert(PoolManager::SpawnObject(prefab));
     EXPECT_EQ(spawned.size(), 4u);
@@ -278,59 +309,57 @@ TEST_F(PoolsTest, DestroyedObjectsAreNotHandedOutAgain) {
 
 TEST_F(PoolsTest, ObjectThatSurvivesSceneLoadsIsReusedInTheNextScene) {
     GameObjectPool pool(&prefab);
-    SceneObject* ofScene = pool.Get(/*survivesSceneLoads=*/false);
-    SceneObject* surviving = pool.Get(/*survivesSceneLoads=*/true);
-    pool.Release(surviving);
-    pool.Release(ofScene);
+    SceneObject* temporary = pool.Get(/*survivesSceneLoads=*/false);
+    SceneObject* permanent = pool.Get(/*survivesSceneLoads=*/true);
+    pool.Release(permanent);
+    pool.Release(temporary);
 
-    // This destroys `ofScene`, which would be the next object to hand out.
     engine::Scenes::Get().Open("Next", engine::JsonData::Object(), engine::SceneMode::Single);
 
-    EXPECT_EQ(pool.Get(false), surviving);
-    EXPECT_EQ(pool.countAll(), 2);
+    EXPECT_EQ(pool.Get(/*survivesSceneLoads=*/false), permanent);
+    EXPECT_EQ(pool.countAll(), 2);  // no new object was created
 }
 
 TEST_F(PoolsTest, ObjectReleasedTwiceIsHandedOutOnce) {
     std::string calls;
     GameObjectPool pool(
-        &prefab, [&](SceneObject&) { calls += "get "; }, [&](SceneObject&) { calls += "release "; });
-    SceneObject* first = pool.Get(false);
-    SceneObject* second = pool.Get(false);
+        &prefab, /*actionOnGet=*/[&](SceneObject&) { calls += "get "; },
+        /*actionOnRelease=*/[&](SceneObject&) { calls += "release "; });
+    SceneObject* first = pool.Get(/*survivesSceneLoads=*/false);
+    SceneObject* second = pool.Get(/*survivesSceneLoads=*/false);
     EXPECT_EQ(pool.countActive(), 2);
 
-    pool.Release(first);
-    pool.Release(second);
-    // The second release of each object only logs an error.
-    pool.Release(second);
-    pool.Release(first);
+    // The second release of each object is only logged.
+    for (SceneObject* object : {first, second, second, first}) pool.Release(object);
     EXPECT_THAT(log, testing::SizeIs(2));
     EXPECT_THAT(log, testing::Each(HasSubstr("Internal error. Trying to destroy object that is already "
                                              "released to pool.")));
     EXPECT_EQ(pool.countInactive(), 2);
 
     // The object that was released last comes first.
-    EXPECT_EQ(pool.Get(false), second);
+    EXPECT_EQ(pool.Get(/*survivesSceneLoads=*/false), second);
     EXPECT_TRUE(second->Active());
-    EXPECT_EQ(pool.Get(false), first);
+    EXPECT_EQ(pool.Get(/*survivesSceneLoads=*/false), first);
     EXPECT_EQ(calls, "get get release release get get ");
 }
 
 TEST_F(PoolsTest, ObjectIsCreatedFromTheTemplateWithThisName) {
-    const auto root = SceneObject::Create("Root");
-    PoolManager::Instance()->root = &root->Transform();
+    SceneObject* parent = SceneObject::Create("Parent");
+    PoolManager::Instance()->root = &parent->Transform();
+    const auto createObject = [&](const std::string& templateName) {
+        std::optional<SceneObject*> created;
+        PoolManager::Instance()->InstantiatePrefab(templateName,
+                                                   [&](SceneObject* object) { created = object; });
+        EXPECT_TRUE(app->RunUntil([&] { return created.has_value(); }));
+        return created.value_or(nullptr);
+    };
 
-    // The catalog has a template for the lamp, but none for the other name.
-    std::map<std::string, SceneObject*> created;
-    for (const std::string name : {"Lamp.prefab", "None.prefab"}) {
-        PoolManager::Instance()->InstantiatePrefab(
-            name, [&, name](SceneObject* object) { created[name] = object; });
-    }
-    ASSERT_TRUE(app->RunUntil([&] { return created.size() == 2; }));
+    SceneObject* object = createObject("Lamp.prefab");
+    ASSERT_TRUE(object);
+    EXPECT_EQ(object->Parent(), parent);
 
-    ASSERT_TRUE(created["Lamp.prefab"]);
-    EXPECT_EQ(created["Lamp.prefab"]->Parent(), root);
-    EXPECT_FALSE(created["None.prefab"]);
-    EXPECT_THAT(log, ElementsAre(HasSubstr("mobile/None.prefab")));
+    EXPECT_FALSE(createObject("Missing.prefab"));
+    EXPECT_THAT(log, ElementsAre(HasSubstr("mobile/Missing.prefab")));
 }
 
 }  // namespace

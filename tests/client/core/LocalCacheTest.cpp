@@ -77,24 +77,25 @@ protected:
 
 TEST_F(LocalCacheTest, PictureIsDownloadedOnlyOnce) {
     const std::string url = Publish("a.png", CreateSquare(Red));
-    const auto first = LoadSprite(url);
-    ASSERT_EQ(first.code, Tools::Success);
-    EXPECT_EQ(first.value->texture->GetPixel(1, 1), Red);
-    EXPECT_EQ(first.value->pivot, (engine::Vector2{0.5f, 0.5f}));
+    const auto [code, picture] = LoadSprite(url);
+    ASSERT_EQ(code, Tools::Success);
+    EXPECT_EQ(picture->texture->GetPixel(1, 1), Red);
+    EXPECT_EQ(picture->pivot, (engine::Vector2{0.5f, 0.5f}));
 
     // The picture is in memory now, so it's passed before the call returns.
-    bool isPassed = false;
-    Tools::LoadSprite(url, [&](int32_t, const Tools::Sprite& again) { isPassed = again == first.value; });
-    EXPECT_TRUE(isPassed);
+    Tools::Sprite again;
+    Tools::LoadSprite(url, [&](int32_t, const Tools::Sprite& sprite) { again = sprite; });
+    ASSERT_TRUE(again);
+    EXPECT_EQ(again, picture);
 
     // LoadTexture2D() uses the same cache file.
     const auto texture =
         AwaitResult<Tools::Picture>([&](auto callback) { Tools::LoadTexture2D(url, callback); });
     EXPECT_EQ(texture.code, Tools::Success);
 
-    // After a restart, no picture is in memory, but the cache file is still there.
+    // This removes the picture from memory, but not the cache file.
     Tools::ReleaseAll();
-    EXPECT_FALSE(first.value);
+    EXPECT_FALSE(picture);
     EXPECT_TRUE(LoadSprite(url).value);
 
     EXPECT_EQ(CountDownloads(), 1u);
@@ -102,17 +103,16 @@ TEST_F(LocalCacheTest, PictureIsDownloadedOnlyOnce) {
 }
 
 TEST_F(LocalCacheTest, InvalidPicturesFailAndAreNotCached) {
-    const std::string text = Publish("a.png", "no picture");
-    const std::string large = Publish("b.png", CreateSquare({}, /*side=*/64));
-
+    const std::string text = Publish("text.png", "no picture");
+    const std::string large = Publish("large.png", CreateSquare(Red, /*side=*/64));
     EXPECT_EQ(LoadSprite(text).code, Tools::Failed);
     EXPECT_EQ(LoadSprite(large, {.longestSide = 63}).code, Tools::Failed);
     EXPECT_THAT(CachedFiles(), ElementsAre());
 
-    // Both load as soon as the limit allows the size, and the server has a picture.
-    EXPECT_EQ(LoadSprite(large, {.longestSide = 64}).code, Tools::Success);
-    Publish("a.png", CreateSquare(Green));
+    // Now the server has a picture in place of the text, and the limit allows the size.
+    Publish("text.png", CreateSquare(Green));
     EXPECT_TRUE(LoadSprite(text).value);
+    EXPECT_EQ(LoadSprite(large, {.longestSide = 64}).code, Tools::Success);
 }
 
 TEST_F(LocalCacheTest, PictureIsDownloadedAgainIfItsCacheFileIsDamaged) {
@@ -124,80 +124,78 @@ TEST_F(LocalCacheTest, PictureIsDownloadedAgainIfItsCacheFileIsDamaged) {
         engine::files::Write(engine::folders::Cache() + "/ostrel/cache/" + file, "damaged");
 
     EXPECT_TRUE(LoadSprite(url).value);
+    EXPECT_EQ(CountDownloads(), 2u);
 }
 
-TEST_F(LocalCacheTest, WidePictureIsScaledDownToTheMaximumWidth) {
+TEST_F(LocalCacheTest, PictureIsScaledDownToTheMaximumWidth) {
     // Each row has one transparent pixel, two red ones and three blue ones.
     engine::Texture wide(6, 2);
     for (int x = 1; x < 6; ++x) {
         for (int y = 0; y < 2; ++y) wide.SetPixel(x, y, x < 3 ? Red : Blue);
     }
-    const std::string url = Publish("a.png", wide.EncodePng());
+    const std::string url = Publish("wide.png", wide.EncodePng());
 
     const auto small = LoadSprite(url, {.maxWidth = 2}).value->texture;
     EXPECT_EQ(small->Width(), 2);
     EXPECT_EQ(small->Height(), 1);
-    // The left pixel stands for three, of which one is transparent: its opacity is 2/3, or 170 of 255.
-    EXPECT_EQ(small->GetPixel(0, 0), (engine::Colour{1, 0, 0, 170 / 255.0f}));
+    // The transparent pixel makes the red ones more transparent, but not darker.
+    constexpr float TwoThirds = 170 / 255.0f;
+    EXPECT_EQ(small->GetPixel(0, 0), (engine::Colour{1, 0, 0, TwoThirds}));
     EXPECT_EQ(small->GetPixel(1, 0), Blue);
 
-    // Without a limit, the same file is shown in its full size.
+    // Without a limit, the same picture has its full size.
     EXPECT_EQ(LoadSprite(url).value->texture->Width(), 6);
+    EXPECT_EQ(CountDownloads(), 1u);
 
     // The limit is for the width even if the picture is higher than it's wide.
-    const std::string high = Publish("b.png", engine::Texture(4, 5).EncodePng());
+    const std::string high = Publish("high.png", engine::Texture(4, 5).EncodePng());
     EXPECT_EQ(LoadSprite(high, {.maxWidth = 2}).value->texture->Width(), 2);
-
-    // One download for each of the two files.
-    EXPECT_EQ(CountDownloads(), 2u);
 }
 
-TEST_F(LocalCacheTest, OnlyReleaseSpriteRemovesAPictureThatIsShown) {
+TEST_F(LocalCacheTest, OnlyReleaseSpriteRemovesAPictureThatIsUsed) {
     const std::string url = Publish("a.png", CreateSquare(Red));
-    auto shown = LoadSprite(url).value;
-    auto shownElsewhere = shown;
-    const std::string name = shown->name;
+    Tools::Sprite user = LoadSprite(url).value, otherUser = user;
+    const std::string name = user->name;
     EXPECT_FALSE(Tools::ReleaseUnusedSprite(name));
 
-    shown = shownElsewhere = nullptr;
+    user = otherUser = nullptr;
     EXPECT_TRUE(Tools::ReleaseUnusedSprite(name));
-    // The picture has left the memory, so there's nothing more to release.
-    EXPECT_FALSE(Tools::ReleaseSprite(url));
+    EXPECT_FALSE(Tools::ReleaseSprite(url));  // the picture isn't in memory any more
 
-    shown = LoadSprite(url).value;
-    const Tools::Picture texture = shown->texture;
+    user = LoadSprite(url).value;
+    const Tools::Picture texture = user->texture;
     EXPECT_TRUE(Tools::ReleaseSprite(url));
-    EXPECT_FALSE(shown);
+    EXPECT_FALSE(user);
     EXPECT_FALSE(texture);
 }
 
 // --- Pictures that users choose
 
-TEST_F(LocalCacheTest, UserPictureHasItsOwnCacheFileWithALongHash) {
+TEST_F(LocalCacheTest, PictureOfAUserIsCachedInAFolderOfItsOwn) {
     const std::string url = Publish("a.png", CreateSquare(Red));
 
-    EXPECT_TRUE(LoadSprite(url, {.isOfUser = true}).value);
     EXPECT_TRUE(LoadSprite(url).value);
+    EXPECT_TRUE(LoadSprite(url, {.isOfUser = true}).value);
 
+    // The second file is named after the SHA-256 hash of the URL.
     EXPECT_THAT(CachedFiles(),
                 ElementsAre(testing::StartsWith("Images/"), testing::MatchesRegex("Portraits/[0-9a-f]{64}")));
 }
 
 TEST_F(LocalCacheTest, UserPicturesAreRemovedFromTheCacheAbove200Megabytes) {
-    const std::string url = Publish("a.png", CreateSquare(Red));
     const std::string large = engine::folders::Cache() + "/ostrel/cache/Portraits/large";
     engine::files::Write(large, "");
     std::filesystem::resize_file(large, 201 << 20);
 
-    // The size is checked for every 50th user picture.
+    // The client only checks the size for every 50th picture.
+    const std::string url = Publish("a.png", CreateSquare(Red));
     for (int i = 0; i < 50; ++i) {
         Tools::ReleaseAll();
         EXPECT_TRUE(LoadSprite(url, {.isOfUser = true}).value);
     }
 
     EXPECT_TRUE(app->RunUntil([&] { return !engine::files::Exists(large); }));
-    // The picture that was loaded last is still in memory.
-    EXPECT_TRUE(Tools::ReleaseSprite(url));
+    EXPECT_TRUE(Tools::ReleaseSprite(url));  // the last picture was still in memory
 }
 
 // --- Files
@@ -208,68 +206,66 @@ TEST_F(LocalCacheTest, CacheFileIsNamedAfterHashAndExtensionOfItsUrl) {
         const char* url;
         const char* name;
     } cases[] = {
-        {"without a dot, all of it is the extension", "abc", "1099313834.abc"},
-        {"an empty URL has no extension", "", "371857150"},
         {"a usual URL", "http://x/a.png", "1891511011.png"},
-        {"an extension with a question mark is left out", "http://x/a.png?k=1", "1082177635"},
         {"a URL in Chinese", "http://x/头像.jpg", "1680559629.jpg"},
+        {"without a dot, all of it is the extension", "abc", "1099313834.abc"},
+        {"an extension with a question mark is invalid", "http://x/a.png?k=1", "1082177635"},
+        {"an empty URL has no valid extension", "", "371857150"},
     };
     for (const auto& [rule, url, name] : cases) {
-        // None of these URLs can be downloaded. So the path is only found if the file is there already.
+        // The URL can't be downloaded, so loading only succeeds if this is its cache file.
         const std::string path = engine::folders::Cache() + "/ostrel/cache/Files/" + name;
         engine::files::Write(path, "x");
-        EXPECT_EQ(LoadFilePath(url).value, path) << rule;
+        const auto file = LoadFilePath(url);
+        EXPECT_EQ(file.code, Tools::Success) << rule;
+        EXPECT_EQ(file.value, path) << rule;
     }
-    // One warning for each of the two URLs without a valid extension.
+    // Two warnings about invalid extensions.
     EXPECT_THAT(log, ElementsAre("非法后缀名", "非法后缀名"));
 }
 
 TEST_F(LocalCacheTest, FailedDownloadLeavesNoFileAndNoParametersInTheLog) {
-    const std::string missing = server.Url("/files/none.png") + "?key=secret";
-    EXPECT_EQ(LoadSprite(missing).code, Tools::Failed);
+    const std::string missing = server.Url("/files/missing.png");
+    EXPECT_EQ(LoadSprite(missing + "?key=secret").code, Tools::Failed);
+    const auto file = LoadFilePath(missing + "?key=secret");
+    EXPECT_EQ(file.code, Tools::Failed);
+    EXPECT_FALSE(engine::files::Exists(file.value));
 
-    // The server accepts this request, but never answers it.
-    server.AddFault("/files/slow.png", {.silent = true});
-    const std::string slow = server.Url("/files/slow.png");
-    EXPECT_EQ(LoadSprite(slow, {.timeout = std::chrono::milliseconds(50)}).code, Tools::Failed);
+    server.AddFault("/files/silent.png", {.silent = true});
+    const std::string silent = server.Url("/files/silent.png");
+    EXPECT_EQ(LoadSprite(silent, {.timeout = std::chrono::milliseconds(50)}).code, Tools::Failed);
 
-    // LoadFilePath() also passes the path after a failure, but there's no file.
-    const auto path = LoadFilePath(missing);
-    EXPECT_EQ(path.code, Tools::Failed);
-    EXPECT_FALSE(engine::files::Exists(path.value));
     EXPECT_THAT(CachedFiles(), ElementsAre());
-
-    // The log has the URL without its parameters.
-    EXPECT_THAT(log, testing::Contains(HasSubstr("request.isHttpError:True, request.isNetworkError:False, "
-                                                 "URL:" +
-                                                 server.Url("/files/none.png"))));
+    EXPECT_THAT(log, testing::Contains(HasSubstr(
+                         "request.isHttpError:True, request.isNetworkError:False, URL:" + missing)));
     EXPECT_THAT(log, testing::Each(testing::Not(HasSubstr("secret"))));
 }
 
 TEST_F(LocalCacheTest, FileIsLoadedForMessagesUntilTheListenerIsRemoved) {
-    const std::string url = Publish("a.txt", "text");
-    Tools::Bytes bytes;
-    const Tools::Callback<Tools::Bytes> storeBytes = [&](int32_t, const Tools::Bytes& loaded) {
-        bytes = loaded;
+    const std::string url = Publish("a.txt", "hello");
+    Tools::Bytes loaded;
+    const Tools::Callback<Tools::Bytes> callback = [&](int32_t, const Tools::Bytes& bytes) {
+        loaded = bytes;
     };
-    const auto postLoadFile = [&](const engine::Payload& callback) {
+    const auto postLoadFile = [](const std::string& file, const engine::Payload& onLoaded) {
         engine::MessageBus::Get().Post("LoadFile",
-                                       std::make_shared<Message::Args2>(Message::Args2{url, callback}));
+                                       std::make_shared<Message::Args2>(Message::Args2{file, onLoaded}));
     };
-
     Tools::Instance()->AddListener();
-    postLoadFile(storeBytes);
-    ASSERT_TRUE(app->RunUntil([&] { return bool(bytes); }));
-    EXPECT_EQ(*bytes, "text");
 
-    // A message without a callback is no error.
-    postLoadFile({});
+    // A message needs no callback.
+    postLoadFile(Publish("b.txt", "x"), {});
+    EXPECT_TRUE(app->RunUntil([&] { return !CachedFiles().empty(); }));
+
+    postLoadFile(url, callback);
+    ASSERT_TRUE(app->RunUntil([&] { return bool(loaded); }));
+    EXPECT_EQ(*loaded, "hello");
     EXPECT_THAT(log, ElementsAre());
 
     Tools::Instance()->RemoveListener();
-    bytes = nullptr;
-    postLoadFile(storeBytes);
-    EXPECT_FALSE(app->RunUntil([&] { return bool(bytes); }, /*frames=*/3));
+    loaded = nullptr;
+    postLoadFile(url, callback);
+    EXPECT_FALSE(app->RunUntil([&] { return bool(loaded); }, /*frames=*/3));
 }
 
 // --- Bundles
@@ -278,18 +274,19 @@ TEST_F(LocalCacheTest, FileIsLoadedForMessagesUntilTheListenerIsRemoved) {
 /// catalog.
 class BundleTest : public LocalCacheTest {
 protected:
-    /// Returns a catalog with the entry "Hello". `check` has the members with the size and hash of its file.
-    static std::string CreateCatalog(const std::string& url, const std::string& check) {
-        return R"({"format":1,"entries":[{"key":"Hello","kind":"text","url":")" + url + "\"" + check + "}]}";
+    /// Returns a catalog with the entry "Hello". `sizeAndHash` has the JSON members for its file.
+    static std::string CreateCatalog(const std::string& url, const std::string& sizeAndHash) {
+        return R"({"format":1,"entries":[{"key":"Hello","kind":"text","url":")" + url + "\"" + sizeAndHash +
+               "}]}";
     }
 
-    const std::string text = "Hello";
+    const std::string text = "hello";
     const std::string textUrl = Publish("hello.txt", text);
-    const std::string check = R"(,"size":5,"sha256":")" + engine::ToHex(engine::Sha256(text)) + "\"";
+    const std::string sizeAndHash = R"(,"size":5,"sha256":")" + engine::ToHex(engine::Sha256(text)) + "\"";
 };
 
 TEST_F(BundleTest, AssetIsLoadedFromBundle) {
-    const auto bundle = LoadBundle(Publish("good.json", CreateCatalog(textUrl, check)));
+    const auto bundle = LoadBundle(Publish("good.json", CreateCatalog(textUrl, sizeAndHash)));
     ASSERT_EQ(bundle.code, Tools::Success);
 
     const auto load = bundle.value->LoadAsset<engine::TextFile>("Hello");
@@ -299,22 +296,16 @@ TEST_F(BundleTest, AssetIsLoadedFromBundle) {
 }
 
 TEST_F(BundleTest, InvalidBundleFailsAndIsNotCached) {
-    // The cache contains one valid bundle.
-    ASSERT_EQ(LoadBundle(Publish("good.json", CreateCatalog(textUrl, check))).code, Tools::Success);
-    const size_t cachedBefore = CachedFiles().size();
-
     const std::pair<const char*, std::string> cases[] = {
         {"no hash", CreateCatalog(textUrl, "")},
-        {"relative URL", CreateCatalog("hello.txt", check)},
-        {"file of this device", CreateCatalog("/etc/passwd", check)},
+        {"relative URL", CreateCatalog("hello.txt", sizeAndHash)},
+        {"file of this device", CreateCatalog("/etc/passwd", sizeAndHash)},
         {"no catalog", "{}"},
     };
     for (const auto& [fault, catalog] : cases) {
-        const std::string url = Publish(engine::ReplaceAll(fault, " ", "-") + ".json", catalog);
-        EXPECT_EQ(LoadBundle(url).code, Tools::Failed) << fault;
+        EXPECT_EQ(LoadBundle(Publish("bad.json", catalog)).code, Tools::Failed) << fault;
+        EXPECT_THAT(CachedFiles(), ElementsAre()) << fault;
     }
-
-    EXPECT_EQ(CachedFiles().size(), cachedBefore);
 }
 
 }  // namespace

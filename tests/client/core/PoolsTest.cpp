@@ -14,6 +14,15 @@ using testing::ElementsAre;
 
 std::vector<std::string> Items(const BetterList<std::string>& list) { return {list.begin(), list.end()}; }
 
+/// Returns a list with these elements. Its buffer has more places, which contain older elements.
+BetterList<std::string> CreateList(const std::vector<std::string>& elements) {
+    BetterList<std::string> list;
+    for (int i = 0; i < 33; ++i) list.Add("old");
+    list.Clear();
+    for (const std::string& element : elements) list.Add(element);
+    return list;
+}
+
 TEST(BetterList, NewListIsEmpty) {
     BetterList<std::string> list;
 
@@ -35,50 +44,62 @@ TEST(BetterList, BufferDoublesWhenFullAndStaysUntilRelease) {
     EXPECT_FALSE(list.buffer);
 }
 
-TEST(BetterList, ElementsAreInsertedRemovedAndSorted) {
-    // The list's buffer still contains old elements.
-    BetterList<std::string> list;
-    for (int i = 0; i < 33; ++i) list.Add(std::to_string(i));
-    list.Clear();
+TEST(BetterList, ElementIsInsertedBeforeTheIndexOrAtTheEnd) {
+    auto list = CreateList({"b", "d"});
 
-    // An index outside the list stands for its end.
-    list.Add("b");
     list.Insert(0, "a");
-    list.Insert(2, "d");
-    list.Insert(-1, "e");
     list.Insert(2, "c");
-    EXPECT_THAT(Items(list), ElementsAre("a", "b", "c", "d", "e"));
+    // If the list has no element with this index, the new one is inserted at the end.
+    list.Insert(4, "e");
+    list.Insert(-1, "f");
+    list.Insert(99, "g");
+
+    EXPECT_THAT(Items(list), ElementsAre("a", "b", "c", "d", "e", "f", "g"));
+}
+
+TEST(BetterList, ElementsAreRemoved) {
+    auto list = CreateList({"a", "b", "c", "d"});
 
     EXPECT_TRUE(list.Remove("b"));
     EXPECT_FALSE(list.Remove("b"));
-    // There is no index 7, so this removes nothing.
-    list.RemoveAt(7);
-    EXPECT_EQ(list.Pop(), "e");
+    EXPECT_EQ(list.Pop(), "d");
+    list.RemoveAt(99);  // there is no such index
+    EXPECT_THAT(Items(list), ElementsAre("a", "c"));
 
-    // ToArray() returns the list's own buffer, cut to the size of the list.
+    list.RemoveAt(0);
+    EXPECT_THAT(Items(list), ElementsAre("c"));
+}
+
+TEST(BetterList, ToArrayReturnsTheBufferWithoutItsUnusedPlaces) {
+    auto list = CreateList({"a", "b"});
+
     const auto array = list.ToArray();
-    EXPECT_THAT(*array, ElementsAre("a", "c", "d"));
-    EXPECT_EQ(array, list.buffer);
 
-    // A comparison may return any negative or positive number, or only 0 and 1.
+    EXPECT_THAT(*array, ElementsAre("a", "b"));
+    EXPECT_EQ(array, list.buffer);
+}
+
+TEST(BetterList, ListIsSortedByTheComparison) {
+    auto list = CreateList({"b", "c", "a"});
+
     list.Sort([](const std::string& a, const std::string& b) { return b.compare(a); });
-    EXPECT_THAT(Items(list), ElementsAre("d", "c", "a"));
+    EXPECT_THAT(Items(list), ElementsAre("c", "b", "a"));
+
+    // A comparison needn't return negative numbers.
     list.Sort([](const std::string& a, const std::string& b) { return a > b ? 1 : 0; });
-    EXPECT_THAT(Items(list), ElementsAre("a", "c", "d"));
+    EXPECT_THAT(Items(list), ElementsAre("a", "b", "c"));
 }
 
 // --- ObjectPool
 
-TEST(ObjectPool, FreeItemsAreHandedOutInTurnBeforeNewOnesAreMade) {
+TEST(ObjectPool, FreeItemsAreHandedOutInTurnBeforeNewOnesAreCreated) {
     // The pool begins with the items 1, 2 and 3. Each new item has the next number.
-    int made = 0;
-    ObjectPool<int> pool([&] { return ++made; }, 3);
-
-    // The search begins behind the item that was handed out last, and at first behind item 1.
-    EXPECT_EQ(pool.GetItem(), 2);
+    int last = 0;
+    ObjectPool<int> pool([&] { return ++last; }, /*initialSize=*/3);
+    EXPECT_EQ(pool.GetItem(), 2);  // the turn begins here
     EXPECT_EQ(pool.GetItem(), 3);
 
-    // Item 3 is free again, but it's the turn of item 1.
+    // Item 3 is free again, but item 1 comes first.
     pool.ReleaseItem(3);
     EXPECT_EQ(pool.GetItem(), 1);
     EXPECT_EQ(pool.GetItem(), 3);
@@ -99,50 +120,67 @@ using Item = std::shared_ptr<std::string>;
 
 Item CreateItem(const char* name) { return std::make_shared<std::string>(name); }
 
-TEST(PoolMgr, LastIdleItemIsCopiedAndItemsInUseHaveIds) {
-    // A copy has a "'" behind its name.
-    PoolMgr<int, Item> pools([](const Item& item) { return std::make_shared<std::string>(*item + "'"); },
-                             /*keepOneCacheToClone=*/true);
+/// Returns pools that copy their last idle item. The text of a copy begins with "copy of".
+PoolMgr<std::string, Item> CreatePools() {
+    const auto copyItem = [](const Item& item) { return std::make_shared<std::string>("copy of " + *item); };
+    return PoolMgr<std::string, Item>(copyItem, /*keepOneCacheToClone=*/true);
+}
 
-    // There's no pool 1 yet.
+TEST(PoolMgr, LastIdleItemIsCopiedAndIdsCountUpUntilReset) {
+    auto pools = CreatePools();
+    pools.Add("lamps", CreateItem("lamp 1"));
+    pools.Add("lamps", CreateItem("lamp 2"));
+    const std::pair<const char*, int32_t> expected[] = {
+        {"lamp 1", 1}, {"copy of lamp 2", 2}, {"copy of lamp 2", 3}};
     int32_t id = 0;
-    EXPECT_FALSE(pools.Get(1, id));
+    for (const auto& [item, expectedId] : expected) {
+        EXPECT_EQ(*pools.Get("lamps", id), item);
+        EXPECT_EQ(id, expectedId);
+    }
+
+    pools.Reset();
+    pools.Add("lamps", CreateItem("lamp 3"));
+    pools.Get("lamps", id);
+    EXPECT_EQ(id, 1);
+}
+
+TEST(PoolMgr, ItemInUseIsFoundAndReturnedByItsId) {
+    auto pools = CreatePools();
+    int32_t id = 0;
+    EXPECT_FALSE(pools.Get("lamps", id));  // there is no such pool yet
     EXPECT_EQ(id, -1);
 
-    // The last idle item isn't handed out but copied. The ids in use are 1, 2 and 3.
-    pools.Add(1, CreateItem("a"));
-    pools.Add(1, CreateItem("b"));
-    const Item first = pools.Get(1, id);
-    EXPECT_EQ(*first, "a");
-    EXPECT_EQ(*pools.Get(1, id), "b'");
-    EXPECT_EQ(*pools.Get(1, id), "b'");
-    EXPECT_EQ(id, 3);
+    pools.Add("lamps", CreateItem("lamp"));
+    const Item lamp = pools.Get("lamps", id);
+    EXPECT_EQ(pools.GetUsing("lamps", id), lamp);
+    EXPECT_FALSE(pools.Return("doors", id));
+    EXPECT_TRUE(pools.Return("lamps", id));
+    EXPECT_FALSE(pools.Return("lamps", id));  // it isn't in use any more
+}
 
-    // Items are found and returned by their ids. There is no pool 2.
-    EXPECT_EQ(pools.GetUsing(1, 1), first);
-    EXPECT_TRUE(pools.Return(1, 1));
-    EXPECT_FALSE(pools.Return(1, 1));
-    EXPECT_FALSE(pools.Return(2, 1));
+TEST(PoolMgr, ForeachAllVisitsIdleItemsFirst) {
+    auto pools = CreatePools();
+    pools.Add("lamps", CreateItem("lamp 1"));
+    pools.Add("lamps", CreateItem("lamp 2"));
+    int32_t id = 0;
+    for (int i = 0; i < 3; ++i) pools.Get("lamps", id);
+    pools.Return("lamps", 1);
 
-    // Idle items come first, with the id -1.
-    std::vector<std::string> idsAndItems;
-    pools.ForeachAll(
-        [&](int32_t id, const Item& item) { idsAndItems.push_back(std::to_string(id) + *item); });
-    EXPECT_THAT(idsAndItems, ElementsAre("-1b", "-1a", "2b'", "3b'"));
-
-    // After Reset(), ids begin at 1 again.
-    pools.Reset();
-    pools.Add(1, CreateItem("c"));
-    pools.Get(1, id);
-    EXPECT_EQ(id, 1);
+    // Idle items have the id -1.
+    std::vector<std::string> visits;
+    pools.ForeachAll([&](int32_t idOfItem, const Item& item) {
+        visits.push_back(*item + " has the id " + std::to_string(idOfItem));
+    });
+    EXPECT_THAT(visits, ElementsAre("lamp 2 has the id -1", "lamp 1 has the id -1",
+                                    "copy of lamp 2 has the id 2", "copy of lamp 2 has the id 3"));
 }
 
 TEST(Pool, PoolWithoutCopiesRunsOut) {
     Pool<Item> pool(nullptr, /*keepOneCacheToClone=*/false);
-    pool.Add(CreateItem("d"));
+    pool.Add(CreateItem("only one"));
     int32_t id = 0;
 
-    EXPECT_EQ(*pool.Get(id), "d");
+    EXPECT_EQ(*pool.Get(id), "only one");
     EXPECT_FALSE(pool.Get(id));
     EXPECT_EQ(id, -1);
 }

@@ -1,5 +1,7 @@
 #include "client/core/Utils.h"
 
+#include <cmath>
+
 #include "client/core/BaseXRBehaviour.h"
 #include "client/core/UserHeadIconTools.h"
 #include "client/core/assets/AtlasManager.h"
@@ -27,103 +29,101 @@ protected:
 
 // --- Subscriptions
 
-/// Fixture with a handler "plain", which always receives the messages of the topic "News". `heard` gets the
-/// name of each handler that is called.
+/// Fixture without subscriptions. `heard` gets the name of each handler that is called.
 class SubscriptionTest : public UtilsTest {
 protected:
-    SubscriptionTest() { Utils::OnReceive("News", CreateHandler("plain"), Immediately); }
-
     Utils::Handler CreateHandler(const char* name) {
         return [this, name](const engine::Message&) { heard.push_back(name); };
     }
-    /// Posts "News" with the filter "sport".
-    static void PostSportNews() { engine::MessageBus::Get().Post("News", {}, 0, "sport"); }
-
+    /// Without this argument, Utils would subscribe and unsubscribe handlers in the next frame.
     static constexpr bool Immediately = true;
     SceneObject* owner = SceneObject::Create("Owner");
     test::Lines heard;
 };
 
-TEST_F(SubscriptionTest, MessageWithoutFilterReachesEachUnfilteredHandlerOnce) {
-    const Utils::Handler owned = CreateHandler("owned");
-    // The second subscription of the same handler changes nothing.
-    Utils::OnReceive("News", owner, owned, Immediately);
-    Utils::OnReceive("News", owner, owned, Immediately);
-    Utils::OnReceive("News", SceneObject::Create("Other"), CreateHandler("other"), Immediately);
-    Utils::OnReceive("News", "sport", CreateHandler("filtered"), Immediately);
-
+TEST_F(SubscriptionTest, MessageWithoutFilterReachesEachHandlerWithoutFilterOnce) {
+    const Utils::Handler owned = CreateHandler("with owner");
+    Utils::OnReceive("News", CreateHandler("plain"), Immediately);
+    for (int i = 0; i < 2; ++i) Utils::OnReceive("News", owner, owned, Immediately);
+    Utils::OnReceive("News", "sport", CreateHandler("with filter"), Immediately);
     Utils::Send("News");
+    EXPECT_THAT(heard, ElementsAre("plain", "with owner"));
 
-    EXPECT_THAT(heard, ElementsAre("plain", "owned", "other"));
+    // One removal is enough for the handler that was subscribed twice.
+    heard.clear();
+    Utils::BeRemoved("News", owner, owned, Immediately);
+    Utils::Send("News");
+    EXPECT_THAT(heard, ElementsAre("plain"));
 }
 
 TEST_F(SubscriptionTest, HandlerIsCalledUntilItIsRemovedOrItsOwnerDestroyed) {
     SceneObject* other = SceneObject::Create("Other");
-    const Utils::Handler owned = CreateHandler("owned"), filtered = CreateHandler("filtered");
-    Utils::OnReceive("News", other, CreateHandler("other"), Immediately);
-    for (int i = 0; i < 2; ++i) Utils::OnReceive("News", owner, owned, Immediately);
+    const Utils::Handler filtered = CreateHandler("with filter");
+    Utils::OnReceive("News", CreateHandler("plain"), Immediately);
+    Utils::OnReceive("News", owner, CreateHandler("with owner"), Immediately);
+    Utils::OnReceive("News", other, CreateHandler("with other owner"), Immediately);
     Utils::OnReceive("News", "sport", filtered, Immediately);
-    Utils::OnReceive("News", "sport", filtered);
+    Utils::OnReceive("News", "sport", filtered);  // subscribed already, so this changes nothing
+    const auto postSportNews = [&] {
+        heard.clear();
+        engine::MessageBus::Get().Post("News", /*payload=*/{}, /*delay=*/0, /*filter=*/"sport");
+    };
+    postSportNews();
+    EXPECT_THAT(heard, ElementsAre("plain", "with owner", "with other owner", "with filter"));
 
-    // One removal is enough for the handler that was subscribed twice. A message with a filter also reaches
-    // the handlers for that filter.
-    Utils::BeRemoved("News", owner, owned, Immediately);
     other->Destroy();
-    PostSportNews();
-    EXPECT_THAT(heard, ElementsAre("plain", "filtered"));
+    postSportNews();
+    EXPECT_THAT(heard, ElementsAre("plain", "with owner", "with filter"));
 
-    // Remove all handlers of an owner, and all with a filter.
-    heard.clear();
-    Utils::OnReceive("News", owner, CreateHandler("again"), Immediately);
     Utils::BeRemoved("News", owner, Immediately);
+    postSportNews();
+    EXPECT_THAT(heard, ElementsAre("plain", "with filter"));
+
     Utils::BeRemoved("News", "sport", Immediately);
-    PostSportNews();
+    postSportNews();
     EXPECT_THAT(heard, ElementsAre("plain"));
 
-    // Remove all handlers of the topic.
+    // This removes all handlers of the topic.
     Utils::BeRemoved("News", Immediately);
-    Utils::Send("News");
-    EXPECT_THAT(heard, ElementsAre("plain"));
+    postSportNews();
+    EXPECT_THAT(heard, ElementsAre());
 }
 
 // --- Delayed calls
 
 TEST_F(UtilsTest, DelayInvokeUsesRealTimeAndInvokeDelayGameTime) {
-    test::Lines calls;
-    const auto runFrames = [&](int count) {
-        for (int i = 0; i < count; ++i) app.RunFrame(0.1);
+    const auto runFor = [&](double seconds) {
+        for (int i = 0; i < std::lround(seconds * 10); ++i) app.RunFrame(0.1);
     };
-    // All calls are due after one second. At first, game time stands still.
-    app.clock.SetTimeScale(0);
+    test::Lines calls;
+    app.clock.SetTimeScale(0);  // stops game time
     Utils::DelayInvoke(1, [&] { calls.push_back("real time"); });
     Utils::InvokeDelay(1, [&] { calls.push_back("game time"); });
     engine::TweenHandle stopped = Utils::InvokeDelay(1, [&] { calls.push_back("stopped"); });
 
-    runFrames(9);
+    runFor(0.9);
     EXPECT_THAT(calls, ElementsAre());
-    runFrames(3);
+    runFor(0.3);
     EXPECT_THAT(calls, ElementsAre("real time"));
 
     app.clock.SetTimeScale(1);
     stopped.Stop();
-    runFrames(12);
+    runFor(1.2);
     EXPECT_THAT(calls, ElementsAre("real time", "game time"));
 }
 
-// --- Parts of templates
+// --- Objects that belong to a behaviour
 
-TEST_F(UtilsTest, PartOfTemplateIsFoundByIndexAndInvalidIndexIsLogged) {
-    // The window has one part: its button.
-    const auto object = SceneObject::Create("Window"), button = SceneObject::Create("Button");
-    const auto window = object->AddComponent<BaseXRBehaviour>();
+TEST_F(UtilsTest, ObjectOfABehaviourIsFoundByItsIndexAndAnInvalidIndexIsLogged) {
+    const auto window = SceneObject::Create("Window")->AddComponent<BaseXRBehaviour>();
+    const auto button = SceneObject::Create("Button");
     window->ExtralDatas.push_back({&button->Transform(), "button"});
-
     EXPECT_EQ(Utils::Get(0, window), button);
     EXPECT_THAT(errors, ElementsAre());
 
     EXPECT_FALSE(Utils::Get(1, window));
     EXPECT_FALSE(Utils::Get(-1, window));
-    EXPECT_FALSE(Utils::Get(0, nullptr));
+    EXPECT_FALSE(Utils::Get(0, /*behaviour=*/nullptr));
     EXPECT_THAT(errors, ElementsAre(HasSubstr("index1 invalid!"), HasSubstr("index-1 invalid!"),
                                     HasSubstr("behavior invalid!堆栈信息:\n")));
 }
@@ -157,50 +157,50 @@ TEST(UtilsTextTest, Md5IsWrittenInHexadecimal) {
     EXPECT_EQ(Utils::MD5("abc"), "900150983cd24fb0d6963f7d28e17f72");
 }
 
-TEST(UtilsTextTest, DifferenceOfDatesHasWholeSecondsAndNoSign) {
-    constexpr int64_t Month = 30LL * 24 * 3600;
-    const auto begin = Utils::ParseDateTime(1'700'000'000'000);
+TEST(UtilsTextTest, DifferenceOfTimesHasWholeSecondsAndNoSign) {
+    constexpr std::chrono::seconds Month(2'592'000);
+    const Utils::DateTime begin = Utils::ParseDateTime(1'700'000'000'000);
+    const Utils::DateTime end = begin + Month + std::chrono::milliseconds(999);
 
-    EXPECT_EQ(Utils::DataDiff(begin, begin + std::chrono::seconds(Month) + std::chrono::milliseconds(999)),
-              Month);
-    EXPECT_EQ(Utils::DataDiff(begin, begin - std::chrono::seconds(Month)), Month);
+    EXPECT_EQ(Utils::DataDiff(begin, end), 2'592'000);
+    EXPECT_EQ(Utils::DataDiff(end, begin), 2'592'000);
 }
 
 TEST_F(UtilsTest, FileIsDecryptedOnlyWithItsKey) {
     const std::string key = "0123456789abcdef", text(3000, 'x');
-    engine::files::Write(root + "/secret", engine::EncryptAesEcb(text, key));
+    const std::string secret = root + "/secret", plain = root + "/plain";
+    engine::files::Write(secret, engine::EncryptAesEcb(text, key));
 
     // A wrong key is logged and leaves no file.
-    EXPECT_FALSE(Utils::AesDecrypt(root + "/secret", root + "/plain", "another key 16 b"));
-    EXPECT_FALSE(engine::files::Exists(root + "/plain"));
+    EXPECT_FALSE(Utils::AesDecrypt(secret, plain, "another key 16 b"));
+    EXPECT_FALSE(engine::files::Exists(plain));
     EXPECT_THAT(errors, testing::SizeIs(1));
 
-    EXPECT_TRUE(Utils::AesDecrypt(root + "/secret", root + "/plain", key));
-    EXPECT_EQ(engine::files::Read(root + "/plain"), text);
+    EXPECT_TRUE(Utils::AesDecrypt(secret, plain, key));
+    EXPECT_EQ(engine::files::Read(plain), text);
 
     // A key with an invalid size, and a missing file.
-    EXPECT_ANY_THROW(Utils::AesDecrypt(root + "/secret", root + "/plain", "short"));
-    EXPECT_ANY_THROW(Utils::AesDecrypt(root + "/none", root + "/plain", key));
+    EXPECT_ANY_THROW(Utils::AesDecrypt(secret, plain, "short"));
+    EXPECT_ANY_THROW(Utils::AesDecrypt(root + "/missing", plain, key));
 }
 
 // --- Head icons
 
-/// Fixture with an atlas that has the head icons "head_1" and "head_2", of which the second is the default
-/// one, and the placeholder "user_icon". The server has two pictures: "me.png" is valid, and "huge.png" is
-/// one pixel too high.
+/// Fixture with an atlas that has the head icons "cat" and "default", and the placeholder "user_icon". The
+/// server has two pictures: "me.png" is valid, and "huge.png" is one pixel too high.
 class HeadIconTest : public UtilsTest {
 protected:
     HeadIconTest() {
         const auto atlas = engine::Asset<engine::ui::SpriteAtlas>::Make();
-        for (const char* name : {"head_1", "head_2", "user_icon"}) {
+        for (const char* name : {"cat", "default", "user_icon"}) {
             const auto sprite = engine::ui::Sprite::Of(engine::Asset<engine::Texture>::Make(1, 1));
             sprite->name = name;
             atlas->sprites[name] = sprite;
         }
         const auto atlases = AtlasManager::Instance();
         atlases->IconAtlas = atlases->HeadIconAtlas = atlas;
-        atlases->HeadIconNameSet = {"head_1", "head_2"};
-        atlases->DefaultHeadSprite = atlas->Find("head_2");
+        atlases->HeadIconNameSet = {"cat", "default"};
+        atlases->DefaultHeadSprite = atlas->Find("default");
         // The width tells this picture from the icons of the atlas.
         engine::files::Write(root + "/pictures/me.png", engine::Texture(2, 2).EncodePng());
         engine::files::Write(root + "/pictures/huge.png", engine::Texture(1, 2049).EncodePng());
@@ -231,6 +231,13 @@ protected:
         return SceneObject::Create("Image", nullptr, true)->AddComponent<engine::ui::Image>();
     }
 
+    /// Returns whether a downloaded picture is still in memory after the client has released unused ones.
+    bool StaysInMemory(const std::string& url) {
+        for (int i = 0; i < 3; ++i) app.RunFrame();
+        return LocalCacheTools::ReleaseSprite(url);
+    }
+
+    /// The URL of "me.png".
     std::string pictureUrl;
 };
 
@@ -241,18 +248,18 @@ TEST_F(HeadIconTest, IconIsLoadedOrReplacedByTheDefaultOne) {
         int32_t code;
         const char* name;
     } cases[] = {
-        {"no data", "", Utils::NoData, "head_2"},
-        {"icon of the atlas", R"({"LocalPath":"head_1"})", Utils::Success, "head_1"},
+        {"no data", "", Utils::NoData, "default"},
+        {"icon of the atlas", R"({"LocalPath":"cat"})", Utils::Success, "cat"},
         {"URL in JSON", R"({"LocalPath":"","CloudUrl":")" + pictureUrl + "\"}", Utils::Success, "me.png"},
         {"URL alone", pictureUrl, Utils::Success, "me.png"},
-        {"neither name nor URL", R"({"LocalPath":"","CloudUrl":""})", Utils::NoAddress, "head_2"},
-        {"damaged JSON", R"({"LocalPath":)", Utils::NoAddress, "head_2"},
-        {"JSON of another kind", "[]", Utils::NoAddress, "head_2"},
-        {"file of this device, which an icon must not show",
-         R"({"CloudUrl":")" + root + "/pictures/me.png\"}", Utils::NoPicture, "head_2"},
-        {"invalid URL", "http:/me.png", Utils::NoPicture, "head_2"},
-        {"missing picture", server.Url("/pictures/none.png"), Utils::NoPicture, "head_2"},
-        {"picture higher than 2048 pixels", server.Url("/pictures/huge.png"), Utils::NoPicture, "head_2"},
+        {"neither name nor URL", R"({"LocalPath":"","CloudUrl":""})", Utils::NoAddress, "default"},
+        {"damaged JSON", R"({"LocalPath":)", Utils::NoAddress, "default"},
+        {"JSON of another kind", "[]", Utils::NoAddress, "default"},
+        {"path of a file on this device", R"({"CloudUrl":")" + root + "/pictures/me.png\"}", Utils::NoPicture,
+         "default"},
+        {"invalid URL", "http:/me.png", Utils::NoPicture, "default"},
+        {"missing picture", server.Url("/pictures/none.png"), Utils::NoPicture, "default"},
+        {"picture higher than 2048 pixels", server.Url("/pictures/huge.png"), Utils::NoPicture, "default"},
     };
     for (const auto& [rule, data, code, name] : cases) {
         const Icon icon = LoadIcon(data);
@@ -265,14 +272,14 @@ TEST_F(HeadIconTest, IconOfTheAtlasIsPassedWhenTheAtlasIsLoaded) {
     // The atlas isn't loaded yet.
     const auto atlas = std::exchange(AtlasManager::Instance()->HeadIconAtlas, nullptr);
     std::string name;
-    Utils::GetHeadIconSprite(R"({"LocalPath":"head_1"})",
+    Utils::GetHeadIconSprite(R"({"LocalPath":"cat"})",
                              [&](int32_t, const Utils::Sprite& sprite) { name = sprite->name; });
     app.RunFrame();
     EXPECT_EQ(name, "");
 
     AtlasManager::Instance()->HeadIconAtlas = atlas;
     app.RunFrame();
-    EXPECT_EQ(name, "head_1");
+    EXPECT_EQ(name, "cat");
 }
 
 TEST_F(HeadIconTest, SimultaneousRequestsForAPictureShareOneDownload) {
@@ -291,92 +298,96 @@ TEST_F(HeadIconTest, DownloadedPictureStaysInMemoryOnlyWhileItIsUsed) {
     Utils::Sprite used;
     Utils::GetHeadIconSprite(pictureUrl, [&](int32_t, const Utils::Sprite& sprite) { used = sprite; });
     EXPECT_TRUE(Await([&] { return bool(used); }));
-    for (int i = 0; i < 3; ++i) app.RunFrame();
-    // This returns whether the picture was still in memory.
-    EXPECT_TRUE(LocalCacheTools::ReleaseSprite(pictureUrl));
+    EXPECT_TRUE(StaysInMemory(pictureUrl));
 
     // Load it again, but don't use it.
     LoadIcon(pictureUrl);
-    for (int i = 0; i < 3; ++i) app.RunFrame();
-    EXPECT_FALSE(LocalCacheTools::ReleaseSprite(pictureUrl));
+    EXPECT_FALSE(StaysInMemory(pictureUrl));
 }
 
 TEST_F(HeadIconTest, ImageShowsTheIconOfTheUserWhoWasRequestedLast) {
-    // User 1 has a picture on the server, user 2 an icon of the atlas, and user 3 none.
-    UserHeadIconTools::UpdateAvartarHeadRes("1", pictureUrl);
-    UserHeadIconTools::UpdateAvartarHeadRes("2", R"({"LocalPath":"head_1"})");
-    UserHeadIconTools::UpdateAvartarHeadRes("3", "");
+    UserHeadIconTools::UpdateAvartarHeadRes("Ann", pictureUrl);
+    UserHeadIconTools::UpdateAvartarHeadRes("Bob", R"({"LocalPath":"cat"})");
+    UserHeadIconTools::UpdateAvartarHeadRes("Cas", "");
 
-    // The icon of user 2 is there at once, while the picture of user 1 is still being downloaded. Another
-    // image that waits for the picture is destroyed meanwhile.
+    // Bob's icon is there at once, while Ann's picture is still being downloaded. Another image that waits
+    // for her picture is destroyed meanwhile.
     const auto image = CreateImage(), destroyed = CreateImage();
-    Utils::GetAvartarHeadIcon(image, "1");
-    Utils::GetAvartarHeadIcon(destroyed, "1");
-    Utils::GetAvartarHeadIcon(image, "2");
+    Utils::GetAvartarHeadIcon(image, "Ann");
+    Utils::GetAvartarHeadIcon(destroyed, "Ann");
+    Utils::GetAvartarHeadIcon(image, "Bob");
     destroyed->Owner().Destroy();
-    EXPECT_EQ(image->Sprite()->name, "head_1");
+    EXPECT_EQ(image->Sprite()->name, "cat");
 
     // This waits until the picture has arrived.
     const Icon picture = LoadIcon(pictureUrl);
     EXPECT_EQ(picture.code, Utils::Success);
     EXPECT_EQ(picture.name, "me.png");
-    EXPECT_EQ(image->Sprite()->name, "head_1");
+    EXPECT_EQ(image->Sprite()->name, "cat");
 
-    Utils::GetAvartarHeadIcon(image, "1");
-    EXPECT_EQ(image->Sprite()->texture->Width(), 2);
+    Utils::GetAvartarHeadIcon(image, "Ann");
+    EXPECT_EQ(image->Sprite()->texture->Width(), 2);  // the width of "me.png"
 
-    // User 3 has no icon, so the image shows the placeholder. Nothing shows the picture any more, so it has
-    // left the memory.
-    Utils::GetAvartarHeadIcon(image, "3");
+    // Cas has no icon, so the image shows the placeholder. Nothing shows the picture any more, so it has left
+    // the memory.
+    Utils::GetAvartarHeadIcon(image, "Cas");
     EXPECT_EQ(image->Sprite()->name, "user_icon");
     EXPECT_FALSE(LocalCacheTools::ReleaseSprite(pictureUrl));
 }
 
-TEST_F(HeadIconTest, ChosenIconIsRequestedOnceAMinuteAndAfterAChange) {
-    // User 7 is signed in and chooses an icon.
-    server.Options().accounts->Set("7", "token");
-    RestApiManager::SetAccountId("7");
-    RestApiManager::SetToken("token");
-    int64_t status = 0;
-    Utils::SetAvartarHeadIcon("http://me", [&](int64_t code) { status = code; });
-    ASSERT_TRUE(Await([&] { return status != 0; }));
-    EXPECT_EQ(status, 200);
+/// Fixture with a signed-in user, id 7, who has chosen the icon "http://me". The client hasn't requested it
+/// from the server yet.
+class ChosenIconTest : public HeadIconTest {
+protected:
+    ChosenIconTest() {
+        server.Options().accounts->Set("7", "token");
+        RestApiManager::SetAccountId("7");
+        RestApiManager::SetToken("token");
+        int64_t status = 0;
+        Utils::SetAvartarHeadIcon("http://me", [&](int64_t code) { status = code; });
+        EXPECT_TRUE(Await([&] { return status != 0; }));
+        EXPECT_EQ(status, 200);
+    }
+    ~ChosenIconTest() override { UserHeadIconTools::DeleteAvartarHeadRes("7"); }
 
-    // Gets the icon from the client, which has it in its cache or requests it.
-    constexpr bool Cached = true, Requested = false;
-    using Choice = std::pair<std::string, bool>;
-    const auto getChoice = [&] {
+    std::string GetIcon() {
         std::optional<std::string> icon;
         Utils::GetAvartarHeadRes("7", [&](const std::string& data) { icon = data; });
-        const bool isCached = icon.has_value();
         EXPECT_TRUE(Await([&] { return icon.has_value(); }));
-        return Choice(icon.value_or("none"), isCached);
-    };
-    EXPECT_EQ(getChoice(), Choice("http://me", Requested));
+        return icon.value_or("no response");
+    }
+
+    /// Path of the requests for icons.
+    static constexpr const char* Query = "/ostrel/api/v2/vr/client/avatar/query";
+};
+
+TEST_F(ChosenIconTest, IconIsRequestedOnceAMinuteEvenIfThereIsNone) {
+    EXPECT_EQ(GetIcon(), "http://me");
     app.RunFrame(59);
-    EXPECT_EQ(getChoice(), Choice("http://me", Cached));
+    EXPECT_EQ(GetIcon(), "http://me");
+    EXPECT_EQ(CountRequests(Query), 1u);
 
-    // 61 seconds have passed. This time, the server has no icon. That is cached, too.
-    constexpr const char* Query = "/ostrel/api/v2/vr/client/avatar/query";
-    app.clock.AddTime(2);
-    app.RunFrame(0);
     server.AddFault(Query, {.times = 1, .status = 404});
-    EXPECT_EQ(getChoice(), Choice("", Requested));
-    EXPECT_EQ(getChoice(), Choice("", Cached));
+    app.RunFrame(2);
+    EXPECT_EQ(GetIcon(), "");
+    EXPECT_EQ(GetIcon(), "");
+    EXPECT_EQ(CountRequests(Query), 2u);
+}
 
-    // A request is sent before the icon changes, and its response arrives afterwards: it says that there's no
-    // icon. It must not replace the new icon.
-    UserHeadIconTools::DeleteAvartarHeadRes("7");
-    const size_t requestsBefore = CountRequests(Query);
-    bool hasLateResponse = false;
+TEST_F(ChosenIconTest, LateResponseDoesNotReplaceANewerIcon) {
+    // The first response is late, and says that there's no icon.
     server.AddFault(Query, {.times = 1, .late = std::chrono::milliseconds(100), .status = 404});
+    bool hasLateResponse = false;
     Utils::GetAvartarHeadRes("7", [&](const std::string&) { hasLateResponse = true; });
-    ASSERT_TRUE(Await([&] { return CountRequests(Query) > requestsBefore; }));
+    ASSERT_TRUE(Await([&] { return CountRequests(Query) == 1; }));
+
+    // Forget the icon, as after a change. So the client requests it again.
     UserHeadIconTools::DeleteAvartarHeadRes("7");
-    EXPECT_EQ(getChoice(), Choice("http://me", Requested));
+    EXPECT_EQ(GetIcon(), "http://me");
+
     EXPECT_TRUE(Await([&] { return hasLateResponse; }));
-    EXPECT_EQ(getChoice(), Choice("http://me", Cached));
-    UserHeadIconTools::DeleteAvartarHeadRes("7");
+    EXPECT_EQ(GetIcon(), "http://me");
+    EXPECT_EQ(CountRequests(Query), 2u);
 }
 
 }  // namespace

@@ -10,17 +10,18 @@ namespace {
 using namespace Telvo::Zuzi::QEL::MetaCore;
 using engine::JsonData;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 /// Counts the entries of a list macro, such as MESSAGE_CORE_EVENTS.
 #define COUNT(...) +1
 
 // --- Names and numbers that scripts of other developers use, so they must not change
 
-TEST(Vocabulary, NoMessageNameIsMissing) {
+TEST(Vocabulary, NoNameIsMissing) {
+    // Each macro is a list of names. COUNT replaces each name by "+1".
     EXPECT_EQ(MESSAGE_TYPED_TOPICS(COUNT) MESSAGE_TOPICS(COUNT, COUNT), 116);
     EXPECT_EQ(MESSAGE_CORE_EVENTS(COUNT, COUNT), 95);
     EXPECT_EQ(MESSAGE_RPC_NAMES(COUNT, COUNT), 11);
+    EXPECT_EQ(NETWORK_ERROR_CODES(COUNT), 138);
 }
 
 TEST(Vocabulary, MessagesKeepTheirTexts) {
@@ -33,13 +34,14 @@ TEST(Vocabulary, MessagesKeepTheirTexts) {
 }
 
 TEST(Vocabulary, NetworkEventsKeepTheirNumbers) {
-    EXPECT_EQ(boost::mp11::mp_size<boost::describe::describe_enumerators<NetworkEvent>>::value, 49u);
-    EXPECT_EQ(static_cast<int>(NetworkEvent::TaskListQELBase), 48);
     EXPECT_EQ(static_cast<int>(NetworkEvent::PlayerAdd), 34);
+    EXPECT_EQ(static_cast<int>(NetworkEvent::TaskListQELBase), 48);
+
+    constexpr size_t Count = boost::mp11::mp_size<boost::describe::describe_enumerators<NetworkEvent>>::value;
+    EXPECT_EQ(Count, 49u);
 }
 
 TEST(Vocabulary, ErrorCodeIsWrittenAsNameOrAsNumberIfUnknown) {
-    EXPECT_EQ(NETWORK_ERROR_CODES(COUNT), 138);
     EXPECT_EQ(ToString(NetworkErrorCode(1087)), "VoiceUserBan");
     EXPECT_EQ(ToString(NetworkErrorCode(1300)), "1300");
 }
@@ -56,16 +58,17 @@ TEST_F(CoreTest, CoreEventIsPostedAtOnceUnderItsTopic) {
         heard.push_back(message.topic + " " + event->type + " " + *event->data.Get<std::string>());
     };
     // The first listener throws. The others must hear the event all the same.
-    app.bus.Subscribe(
-        "NewCoreEvent", [](const engine::Message&) { throw std::runtime_error("no"); }, true);
-    app.bus.Subscribe("NewCoreEvent", note, true);
-    app.bus.Subscribe("NewInternalCoreEvent", note, true);
+    const auto throwError = [](const engine::Message&) { throw std::runtime_error("no"); };
+    app.bus.Subscribe("NewCoreEvent", throwError, /*immediate=*/true);
+    app.bus.Subscribe("NewCoreEvent", note, /*immediate=*/true);
+    app.bus.Subscribe("NewInternalCoreEvent", note, /*immediate=*/true);
 
     GlobalData::SendCoreEvent(Message::CoreEventType::Logout, "", /*global=*/false);
     EXPECT_THAT(heard, ElementsAre("NewInternalCoreEvent Logout "));
 
-    GlobalData::SendCoreEvent(Message::CoreEventType::EnterSpace, "x", /*global=*/true);
-    EXPECT_THAT(heard, ElementsAre("NewInternalCoreEvent Logout ", "NewCoreEvent EnterSpace x"));
+    heard.clear();
+    GlobalData::SendCoreEvent(Message::CoreEventType::EnterSpace, "Plaza", /*global=*/true);
+    EXPECT_THAT(heard, ElementsAre("NewCoreEvent EnterSpace Plaza"));
 }
 
 TEST_F(CoreTest, UserIsSignedInOnlyWithAccountAndNetwork) {
@@ -96,21 +99,26 @@ TEST_F(CoreTest, CurrentTimeIsThatOfTheClock) {
     EXPECT_EQ(GlobalData().GetCurrentTime(), app.clock.UtcMilliseconds());
 }
 
-TEST_F(CoreTest, DefaultHostEndsItsStartupStepWithoutContinuing) {
-    // IMetaLogic is the base class of hosts. This one overrides nothing.
-    const auto host = engine::SceneObject::Create("Boot")->AddComponent<IMetaLogic>();
+// IMetaLogic is the base class of hosts: an application derives from it to take part in the startup.
+
+TEST_F(CoreTest, HostThatOverridesNothingDoesNotContinueTheStartup) {
+    const auto host = engine::SceneObject::Create("Host")->AddComponent<IMetaLogic>();
 
     bool hasContinued = false;
     const auto step = host->StartTask(host->OnComponentsInit([&] { hasContinued = true; }));
     EXPECT_TRUE(step.Running());
     app.RunFrame();
+
     EXPECT_FALSE(step.Running());
     EXPECT_FALSE(hasContinued);
 }
 
-TEST_F(CoreTest, DefaultHostLetsNetworkEventsPass) {
-    const auto host = engine::SceneObject::Create("Boot")->AddComponent<IMetaLogic>();
-    EXPECT_TRUE(host->OnNetworkEvent(NetworkEvent::LoginSuccess, {}));
+TEST_F(CoreTest, HostThatOverridesNothingLetsNetworkEventsPass) {
+    const auto host = engine::SceneObject::Create("Host")->AddComponent<IMetaLogic>();
+
+    const bool passes = host->OnNetworkEvent(NetworkEvent::LoginSuccess, {});
+
+    EXPECT_TRUE(passes);
 }
 
 // --- Adaptors
@@ -121,7 +129,6 @@ TEST(Adaptors, LastAdaptorOfAnInterfaceIsFoundUntilItIsUnregistered) {
     Adaptor::AdaptorMgr& adaptors = Adaptor::AdaptorMgr::Inst();
     EXPECT_EQ(&adaptors, &Adaptor::AdaptorMgr::Instance());
 
-    // The second adaptor replaces the first one.
     const auto second = std::make_shared<Pictures>();
     adaptors.Register(typeid(Pictures), std::make_shared<Pictures>());
     adaptors.Register(typeid(Pictures), second);
@@ -152,27 +159,34 @@ TEST_F(CoreTest, EmptySpaceConfigurationHasDefaults) {
 
 TEST_F(CoreTest, SpaceConfigurationChangesOnlyValidSettingsThatItNames) {
     SpaceConfig config;
-    config.Init(JsonData::Parse("{}"));
-    config.Init(JsonData::Parse(R"({"mainUIArea":{"miniMap":{"show":true},"left":{}},"trans":{"enable":true},
-        "friend":{"show":false},"clickAvatar":{"enable":false},"photo":"broken",
-        "loading":{"loadingType":"Normal","manualClose":true},"avatar":{"animationController":"dance"}})"));
+    config.Init(JsonData::Parse(R"({
+        "friend":{"show":false},
+        "clickAvatar":{"enable":false},
+        "mainUIArea":{"miniMap":{"show":true}},
+        "loading":{"loadingType":"Normal","manualClose":true},
+        "avatar":{"animationController":"dance"}})"));
 
-    // "miniMap" counts only inside "mainUIArea", and there is no loading type "Sudden".
-    config.Init(JsonData::Parse(
-        R"({"miniMap":{"show":false},"emoji":{"show":false},"loading":{"loadingType":"Sudden"}})"));
+    config.Init(JsonData::Parse(R"({
+        "emoji":{"show":false},
+        "photo":"broken",
+        "mainUIArea":{"left":{}},
+        "miniMap":{"show":false},
+        "trans":{"enable":true},
+        "loading":{"loadingType":"Sudden"}})"));
 
-    EXPECT_TRUE(config.mainUIArea.miniMap.show);
+    // The second configuration leaves these out.
     EXPECT_FALSE(config.friend_.show);
     EXPECT_FALSE(config.clickAvatar.enable);
-    EXPECT_FALSE(config.emoji.show);
-    // These two have no valid value in the configuration.
-    EXPECT_TRUE(config.mainUIArea.left.show);
-    EXPECT_TRUE(config.photo.show);
-    // The client doesn't read this setting.
-    EXPECT_FALSE(config.trans.enable);
-    EXPECT_EQ(config.loading.loadingType, SpaceConfig::LoadingType::Normal);
     EXPECT_TRUE(config.loading.manualClose);
     EXPECT_EQ(config.avatar.animationController, "dance");
+
+    EXPECT_FALSE(config.emoji.show);
+    // The others are invalid.
+    EXPECT_TRUE(config.photo.show);
+    EXPECT_TRUE(config.mainUIArea.left.show);
+    EXPECT_TRUE(config.mainUIArea.miniMap.show);  // would have to be inside "mainUIArea"
+    EXPECT_FALSE(config.trans.enable);            // can't be configured
+    EXPECT_EQ(config.loading.loadingType, SpaceConfig::LoadingType::Normal);
     EXPECT_THAT(log, ElementsAre("The configuration of a space has the unknown loading type Sudden"));
 }
 

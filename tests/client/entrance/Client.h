@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "client/core/GlobalData.h"
+#include "client/core/session/NetworkManager.h"
 #include "client/entrance/Client.h"
 #include "client/entrance/loading/SceneLoadingManager.h"
 #include "client/framework/ServiceManager.h"
@@ -89,6 +90,9 @@ class Client {
     using GlobalData = Telvo::Zuzi::QEL::MetaCore::GlobalData;
 
 public:
+    /// The main world, and its spaces.
+    static constexpr uint64_t MainWorld = 1, Square = 101, Garden = 102, Theatre = 103;
+
     Client(const std::filesystem::path& folder, const std::string& name) {
         engine::Settings& settings = engine::Settings::Get();
         settings.content = folder / "content";
@@ -155,6 +159,12 @@ public:
     }
     void UntilHeard(const std::string& event) {
         Until(event, [&] { return Count(event) > 0; });
+    }
+    /// Forgets the events so far, and asks the server to let the user into a space of the main world.
+    void GoTo(uint64_t space) {
+        heard.clear();
+        Telvo::Zuzi::QEL::MetaCore::NetworkManager::Instance()->EnterScene(MainWorld, space, /*zoneId=*/0,
+                                                                           nullptr);
     }
     /// Waits until the loading screen has closed and the user can walk.
     void AwaitWalking() {

@@ -23,35 +23,35 @@ using testing::ElementsAreArray;
 using testing::IsEmpty;
 
 /// Fake of the service that starts the native core, the library for the network traffic. Init() calls its
-/// callback with the next of `codes`, before it returns. If `later` is true, the next Update() calls the
-/// callback instead.
+/// callback with the next of `answers`, before it returns. If `answersLater` is true, the next Update() calls
+/// the callback instead. The risk text is data with which the server detects fraud.
 class FakeFrameService : public Frame::Protocol::IFrameService {
 public:
     void Init(const Frame::Protocol::FrameOptions& frameOptions, InitCallback initCallback) override {
-        Record().push_back("frame start");
+        Record().push_back("native core start");
         options = frameOptions.JsonString();
         m_answer = std::move(initCallback);
-        if (!later) Answer();
+        if (!answersLater) Answer();
     }
     void Update() override {
-        if (later) Answer();
+        if (answersLater) Answer();
     }
-    void Uninit() override { Record().push_back("frame stop"); }
+    void Uninit() override { Record().push_back("native core stop"); }
     void MemoryFree(void*) override {}
     void SetRisk(const std::optional<std::string>& param) override {
-        Record().push_back("risk " + param.value_or("none"));
+        Record().push_back(param ? "risk '" + *param + "'" : "no risk");
     }
     void SetLogCallback(LogCallback) override {}
 
-    inline static std::vector<int32_t> codes;
-    inline static bool later = false;
+    inline static std::vector<int32_t> answers;
+    inline static bool answersLater = false;
     inline static std::string options;
 
 private:
     void Answer() {
         if (!m_answer) return;
-        const int32_t code = codes.front();
-        codes.erase(codes.begin());
+        const int32_t code = answers.front();
+        answers.erase(answers.begin());
         std::exchange(m_answer, nullptr)(code);
     }
     InitCallback m_answer;
@@ -71,7 +71,7 @@ public:
     bool CheckHasTaskURL(Text) override { return false; }
     void SwitchEnviroment(const CloudController::Protocol::IPEndPoint&) override {}
     void Disconnect() override {}
-    void Reconnect() override { Record().push_back("cloud control"); }
+    void Reconnect() override { Record().push_back("cloud control reconnects"); }
     bool IsStarted() override { return started; }
 
     inline static bool started = false;
@@ -127,20 +127,31 @@ protected:
         Provide<Rtc::Protocol::IPhoneRoomRtcService, RecordingService<Rtc::PhoneRoomRtcService>>();
         Provide<Rtc::Protocol::IBgRoomRtcService, RecordingService<Rtc::BgRoomRtcService>>();
         Provide<Rtc::Protocol::ILiveRoomRtcService, RecordingService<Rtc::LiveRoomRtcService>>();
-        FakeFrameService::codes = {0};
-        FakeFrameService::later = false;
+        FakeFrameService::answers = {0};
+        FakeFrameService::answersLater = false;
         CloudControl::started = false;
     }
     static void TearDownTestSuite() { ServiceManager::ClearService(); }
 
+    /// Runs four frames per second.
+    void Run(double seconds) {
+        for (double left = seconds; left > 0; left -= 0.25) app.RunFrame(0.25);
+    }
     static MainEntry* AddEntry() { return engine::SceneObject::Create("Boot")->AddComponent<MainEntry>(); }
-    /// Returns the lines that Record() should contain after all services were started or stopped: `before`,
-    /// the name of each service followed by `what` (" start" or " stop"), and `after`.
-    static engine::test::Lines LinesOfAllServices(const char* before, const char* what, const char* after) {
+    // The next two functions return what Record() should contain after the first entry has started with the
+    // risk text "a", and after it has been destroyed.
+
+    static engine::test::Lines StartOfEverything() {
+        engine::test::Lines lines = {"native core start"};
+        for (const std::string& service : Services) lines.push_back(service + " start");
+        lines.push_back("cloud control reconnects");
+        lines.push_back("risk 'a'");
+        return lines;
+    }
+    static engine::test::Lines EndOfEverything() {
         engine::test::Lines lines;
-        if (*before) lines.push_back(before);
-        for (const std::string& service : Services) lines.push_back(service + what);
-        lines.push_back(after);
+        for (const std::string& service : Services) lines.push_back(service + " stop");
+        lines.push_back("native core stop");
         return lines;
     }
     static engine::Task<> ErrorStep() {
@@ -150,73 +161,82 @@ protected:
 };
 
 TEST_F(MainEntryTest, FailedStartIsRepeatedTwoSecondsAfterTheErrorStep) {
-    for (const bool later : {false, true}) {
-        SCOPED_TRACE(later ? "result in the next frame" : "result at once");
-        // The first start fails, the second one succeeds.
-        FakeFrameService::codes = {5, 0};
-        FakeFrameService::later = later;
+    constexpr int32_t Failure = 5, Success = 0;
+    for (const bool answersLater : {false, true}) {
+        SCOPED_TRACE(answersLater ? "the native core answers in the next frame" : "it answers at once");
+        FakeFrameService::answersLater = answersLater;
+        FakeFrameService::answers = {Failure, Success};
         MainEntry* entry = AddEntry();
-        entry->Setrisk("{}");
+        entry->Setrisk("a");
         const auto start = entry->StartTask(entry->Init(&ErrorStep));
+        Run(0.5);
+        EXPECT_THAT(TakeRecord(), ElementsAre("native core start", "error step"));
 
-        app.RunFrame(0.25);
-        app.RunFrame(0.25);
-        EXPECT_THAT(TakeRecord(), ElementsAre("frame start", "error step"));
-        // ErrorStep() takes one second, and the next attempt follows two seconds later. So nothing happens in
-        // the next 2.25 seconds, but the attempt has been made 1.25 seconds after that.
-        for (int i = 0; i < 9; ++i) app.RunFrame(0.25);
+        // ErrorStep() takes a second. Two seconds after that, everything starts.
+        Run(2.25);
         EXPECT_THAT(TakeRecord(), IsEmpty());
-        for (int i = 0; i < 5; ++i) app.RunFrame(0.25);
-
-        engine::test::Lines started = LinesOfAllServices("frame start", " start", "cloud control");
-        started.push_back("risk {}");
-        EXPECT_THAT(TakeRecord(), ElementsAreArray(started));
+        Run(1.25);
+        EXPECT_THAT(TakeRecord(), ElementsAreArray(StartOfEverything()));
         EXPECT_FALSE(start.Running());
 
-        // The end of the entry stops everything, the native core last.
         entry->Owner().Destroy();
-        EXPECT_THAT(TakeRecord(), ElementsAreArray(LinesOfAllServices("", " stop", "frame stop")));
+        EXPECT_THAT(TakeRecord(), ElementsAreArray(EndOfEverything()));
     }
 }
 
 TEST_F(MainEntryTest, NativeCoreStartsOnceForAllEntriesAndAgainAfterTheirEnd) {
-    CloudControl::started = true;  // so there's no reconnect to record
-    MainEntry* first = AddEntry();
+    MainEntry *first = AddEntry(), *second = AddEntry();
+    first->Setrisk("a");
     first->StartTask(first->Init(nullptr));
-    EXPECT_THAT(TakeRecord(), ElementsAreArray(LinesOfAllServices("frame start", " start", "risk ")));
+    EXPECT_THAT(TakeRecord(), ElementsAreArray(StartOfEverything()));
 
-    // The second entry only passes on its risk text, and only when the text changes.
-    MainEntry* second = AddEntry();
-    second->Setrisk("a");
+    // The second entry only passes on its risk text: at its start, and when the text changes.
+    second->Setrisk("b");
     EXPECT_THAT(TakeRecord(), IsEmpty());
     second->StartTask(second->Init(nullptr));
-    second->Setrisk("a");
+    EXPECT_THAT(TakeRecord(), ElementsAre("risk 'b'"));
+    second->Setrisk("b");
     second->Setrisk(std::nullopt);
-    EXPECT_THAT(TakeRecord(), ElementsAre("risk a", "risk none"));
+    EXPECT_THAT(TakeRecord(), ElementsAre("no risk"));
 
-    // A new entry starts the native core again.
     second->Owner().Destroy();
     first->Owner().Destroy();
-    TakeRecord();
-    FakeFrameService::codes = {0};
+    EXPECT_EQ(TakeRecord().back(), "native core stop");
+    FakeFrameService::answers = {0};
     MainEntry* third = AddEntry();
     third->StartTask(third->Init(nullptr));
-    EXPECT_EQ(TakeRecord().front(), "frame start");
+    EXPECT_EQ(TakeRecord().front(), "native core start");
 }
 
-TEST_F(MainEntryTest, SettingsReachTheNativeCoreButNotTheLog) {
+TEST_F(MainEntryTest, ConnectedCloudControlDoesNotReconnect) {
+    CloudControl::started = true;
+    MainEntry* entry = AddEntry();
+    entry->StartTask(entry->Init(nullptr));
+    EXPECT_THAT(TakeRecord(), testing::Not(testing::Contains("cloud control reconnects")));
+}
+
+TEST_F(MainEntryTest, SettingsReachTheNativeCoreButKeysAreNotLogged) {
+    // The fixture's `log` has only warnings and errors, so record all lines.
+    engine::test::Lines logged;
+    engine::Logger::Sink fixtureSink;
+    fixtureSink = engine::Logger::Shared().SetSink([&](engine::Severity severity, std::string_view line) {
+        logged.emplace_back(line);
+        fixtureSink(severity, line);
+    });
     MainEntry* entry = AddEntry();
     entry->platform = "3";
-    entry->ak = "key";
-    entry->sk = "secret";
+    entry->ak = "key-A";
+    entry->sk = "key-B";
     entry->dataPath = "/data";
     entry->businessDomain = "b";
     entry->StartTask(entry->Init(nullptr));
+    engine::Logger::Shared().SetSink(fixtureSink);
 
     EXPECT_EQ(FakeFrameService::options,
-              R"({"platform":"3","ak":"key","sk":"secret","env":null,"data_path":"/data","device_id":null,)"
+              R"({"platform":"3","ak":"key-A","sk":"key-B","env":null,"data_path":"/data","device_id":null,)"
               R"("device_name":null,"client_version":null,"client_channel":"","api_gateway_domain":"",)"
               R"("business_domain":"b","log":"0","log_level":"-1","meta_capability_domain":""})");
+    EXPECT_THAT(logged, testing::Each(testing::Not(testing::HasSubstr("key-"))));
     EXPECT_THAT(log, IsEmpty());
 }
 
@@ -224,6 +244,7 @@ TEST_F(MainEntryTest, SdkClassesHaveOneInstance) {
     EXPECT_TRUE(QELBase::Plugin::WorldSDK::Instance());
     EXPECT_EQ(QELBase::Plugin::WorldSDK::Instance(), QELBase::Plugin::WorldSDK::Instance());
     EXPECT_TRUE(QELBase::Plugin::PhoneSDK::Instance());
+    EXPECT_EQ(QELBase::Plugin::PhoneSDK::Instance(), QELBase::Plugin::PhoneSDK::Instance());
 }
 
 }  // namespace

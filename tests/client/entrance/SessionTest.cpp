@@ -17,8 +17,6 @@ using Telvo::Zuzi::QEL::MetaEntrance::Login;
 
 namespace {
 
-/// Ids of the spaces.
-constexpr uint64_t Square = 101, Theatre = 103;
 /// Answer to the question after a failure.
 constexpr bool TryAgain = true;
 
@@ -27,10 +25,6 @@ class Traveller : public Client {
 public:
     using Client::Client;
 
-    void GoTo(uint64_t space) {
-        heard.clear();
-        NetworkManager::Instance()->EnterScene(1, space, 0, nullptr);
-    }
     void AwaitArrival() {
         UntilHeard("EnterSpace");
         Until("the end of the loading screen", [] { return !SceneLoadingManager::Instance()->IsLoading; });
@@ -61,22 +55,24 @@ TEST(Session, SignOutWithoutAConnectionStartsANewSession) {
     client.Until("others", IsAmongOthers);
 
     const std::pair<const char*, std::function<void()>> losses[] = {
-        {"a line that comes back by itself", [&] { BreakConnections(site.server->Options().port); }},
-        {"a server that has forgotten everybody", [&] { site.StartServer(site.StopServer()); }},
+        {"broken connection", [&] { BreakConnections(site.server->Options().port); }},
+        {"restart of the server, which forgets everybody", [&] { site.StartServer(site.StopServer()); }},
     };
-    for (const auto& [loss, lose] : losses) {
-        SCOPED_TRACE(loss);
+    for (const auto& [what, loseConnection] : losses) {
+        SCOPED_TRACE(what);
         client.heard.clear();
-        lose();
+        loseConnection();
+
+        // Signing out clears the user's items at once.
         EXPECT_FALSE(GlobalData::Instance().mapPackItem.empty());
         Login::OnLogout();
         EXPECT_TRUE(GlobalData::Instance().mapPackItem.empty());
 
-        // The user enters with a new login. The old session doesn't come back.
+        // The client logs in anew, and doesn't restore the old connection.
         client.UntilHeard("EnterSpace");
         client.Until("others again", IsAmongOthers);
-        EXPECT_EQ(client.Count("ReconnectSussess"), 0u);
         EXPECT_EQ(client.Count("LoginSuccessed"), 1u);
+        EXPECT_EQ(client.Count("ReconnectSussess"), 0u);
     }
 }
 
@@ -85,16 +81,16 @@ TEST(Session, QueueShowsTheLoadingScreenAndSignOutStopsTheSound) {
     Traveller client(site.folder, "Ann");
     client.AwaitArrival();
 
-    // The server restarts, and lets the user in only after a queue, which moves every 200 ms.
+    // After a restart, the server lets users in one by one, every 200 ms.
     client.heard.clear();
-    outside::ServerOptions slow = site.StopServer();
-    slow.queuePace = std::chrono::milliseconds(200);
-    site.StartServer(slow);
+    outside::ServerOptions options = site.StopServer();
+    options.queuePace = std::chrono::milliseconds(200);
+    site.StartServer(options);
     client.UntilHeard("QueueProgress");
     EXPECT_TRUE(SceneLoadingManager::Instance()->IsLoading);
     client.AwaitArrival();
 
-    // Signing out stops the music until the user is back.
+    // After a sign-out, there is no sound until the user is back.
     client.Until("music", HasSound);
     client.heard.clear();
     Login::OnLogout();
@@ -106,124 +102,131 @@ TEST(Session, QueueShowsTheLoadingScreenAndSignOutStopsTheSound) {
 TEST(Session, TheatreIsDownloadedWhenTheUserFirstGoesThere) {
     Site site;
     Traveller client(site.folder, "Ann");
-    // Returns how many files of the theatre the client has requested since the last call.
-    auto countNewRequests = [&, seen = size_t{0}]() mutable {
-        const auto requests = site.server->Requests();
-        const auto isPart = [](const auto& request) { return request.path.starts_with("/cdn/theatre/"); };
-        const auto since = requests.begin() + static_cast<ptrdiff_t>(seen);
-        const auto count = std::count_if(since, requests.end(), isPart);
-        seen = requests.size();
-        return count;
+    const auto countRequests = [&] {
+        return std::ranges::count_if(site.server->Requests(), [](const auto& request) {
+            return request.path.starts_with("/cdn/theatre/");
+        });
     };
     client.AwaitArrival();
-    EXPECT_EQ(countNewRequests(), 0);
+    EXPECT_EQ(countRequests(), 0);
 
-    client.GoTo(Theatre);
+    client.GoTo(Client::Theatre);
     client.AwaitArrival();
-    EXPECT_GT(countNewRequests(), 10);
-    EXPECT_TRUE(engine::Scenes::Get().Find("House"));
+    const auto requestsOfFirstVisit = countRequests();
+    EXPECT_GT(requestsOfFirstVisit, 10);
+    EXPECT_TRUE(engine::Scenes::Get().Find("House"));  // a part of the theatre
 
-    // The second visit only asks whether there is a new version.
-    client.GoTo(Square);
+    // At the second visit, the client only asks whether there is a new version.
+    client.GoTo(Client::Square);
     client.AwaitArrival();
-    client.GoTo(Theatre);
+    client.GoTo(Client::Theatre);
     client.AwaitArrival();
-    EXPECT_EQ(countNewRequests(), 1);
+    EXPECT_EQ(countRequests(), requestsOfFirstVisit + 1);
 }
 
-TEST(Session, DamagedOrMissingPackageIsReportedAndLoadedAgain) {
-    namespace files = engine::files;
-    Site site;
-    Traveller client(site.folder, "Ann");
-    client.AwaitArrival();
-    client.GoTo(Theatre);
-    client.AwaitArrival();
-    const std::string theatre = engine::folders::Persistent() + "/theatre/", module = theatre + "Hotfix.dll",
-                      list = theatre + "version_config.json";
-    // Returns the file of a model in the theatre.
-    const auto model = [&] {
-        for (const auto& file : std::filesystem::directory_iterator(theatre + "assets/Models/Theatre")) {
+/// Fixture for visits to the theatre, whose package is downloaded. At first, the user is there.
+class TheatrePackage : public testing::Test {
+protected:
+    // Titles of the client's question whether to try again.
+    static constexpr const char *Damaged = "内容损坏", *WrongVersion = "版本不符", *DiskFull = "空间不足",
+                                *DownloadFailed = "下载失败", *Timeout = "等待超时", *NotOpenYet = "暂未开放";
+
+    TheatrePackage() {
+        client.AwaitArrival();
+        client.GoTo(Client::Theatre);
+        client.AwaitArrival();
+    }
+    /// Returns the path of a downloaded model, the stage house.
+    std::string Model() const {
+        for (const auto& file : std::filesystem::directory_iterator(folder + "assets/Models/Theatre")) {
             if (file.path().filename().string().starts_with("StageHouse")) return file.path();
         }
         throw std::runtime_error("There is no stage house");
-    };
-    // Changes the byte behind the text `after`. If that is empty, changes the byte in the middle.
-    const auto changeByte = [](const std::string& path, const std::string& after) {
-        std::string bytes = files::Read(path);
-        const size_t place = after.empty() ? bytes.size() / 2 : bytes.find(after) + after.size();
-        bytes.at(place) ^= 1;
-        files::Write(path, bytes);
-    };
-    const auto md5 = [&] { return engine::ToHex(engine::Md5(files::Read(module))); };
-    const struct {
-        const char* what;
-        std::function<void()> damage;
-        /// The title of the client's question whether to try again.
-        const char* title;
-        /// Ends the fault while the question is open. Null if the client can repair the damage by itself.
-        std::function<void()> repair;
-    } cases[] = {
-        {"a scene that is another one",
-         [&] {
-             for (const auto& file : std::filesystem::directory_iterator(theatre + "scenes"))
-                 files::Write(file.path(), "{}");
-         },
-         "内容损坏"},
-        {"half a catalog", [&] { std::filesystem::resize_file(theatre + "catalog.json", 5000); }, "内容损坏"},
-        {"no module", [&] { files::Remove(module); }, "内容损坏"},
-        {"a wrong byte in a model", [&] { changeByte(model(), ""); }, "内容损坏"},
-        {"a module for another client",
-         [&] {
-             const std::string before = md5();
-             changeByte(module, "script module, interface ");
-             files::Write(list, engine::ReplaceAll(files::Read(list), before, md5()));
-         },
-         "版本不符"},
-        {"a full disk",
-         [&] {
-             files::Remove(list);
-             const std::filesystem::path path = model();
-             files::Remove(path);
-             std::filesystem::create_symlink("/dev/full", path);
-         },
-         "空间不足", [&] { files::Remove(model()); }},
-        {"a server that has trouble", [&] { site.server->AddFault("/cdn/*", {.status = 503}); }, "下载失败",
-         [&] { site.server->ClearFaults(); }},
-        {"a silent server", [&] { site.server->AddFault("/cdn/*", {.silent = true}); }, "等待超时",
-         [&] { site.server->ClearFaults(); }},
-        {"a page that asks for a login to the network",
-         [&] {
-             files::Remove(theatre);
-             site.server->AddFault("/cdn/*", {.otherBytes = true});
-         },
-         "下载失败", [&] { site.server->ClearFaults(); }},
-        {"no package", [&] { site.server->AddFault("/cdn/*", {.status = 404}); }, "暂未开放",
-         [&] { site.server->ClearFaults(); }},
-    };
-    for (const auto& [what, damage, title, repair] : cases) {
-        SCOPED_TRACE(what);
-        client.GoTo(Square);
-        client.AwaitArrival();
-        damage();
-
-        // The user tries again, and gets into the theatre.
-        client.GoTo(Theatre);
-        EXPECT_EQ(client.AnswerQuestion(TryAgain, repair), title);
-        client.AwaitArrival();
-        EXPECT_TRUE(engine::Scenes::Get().Find("House"));
+    }
+    /// Changes the byte at this position of a file.
+    static void ChangeByte(const std::string& path, size_t position) {
+        std::string bytes = engine::files::Read(path);
+        bytes.at(position) ^= 1;
+        engine::files::Write(path, bytes);
+    }
+    void ReplaceScene() const {
+        for (const auto& file : std::filesystem::directory_iterator(folder + "scenes"))
+            engine::files::Write(file.path(), "{}");
+    }
+    void ReplaceModuleByOneForAnotherClient() const {
+        const auto md5 = [this] { return engine::ToHex(engine::Md5(engine::files::Read(moduleFile))); };
+        const std::string before = md5();
+        // The byte behind this text says for which client the module was compiled.
+        const std::string mark = "script module, interface ";
+        ChangeByte(moduleFile, engine::files::Read(moduleFile).find(mark) + mark.size());
+        // The version list has to contain the new checksum, or the file would count as damaged.
+        engine::files::Write(versionList,
+                             engine::ReplaceAll(engine::files::Read(versionList), before, md5()));
+    }
+    /// Makes the client download a model again, and write it to /dev/full, which is always full.
+    void FillDisk() const {
+        const std::string model = Model();
+        engine::files::Remove(versionList);
+        engine::files::Remove(model);
+        std::filesystem::create_symlink("/dev/full", model);
     }
 
-    // If the theatre can't be entered, the client goes back to the town square. If that fails as well, the
-    // user can try it again.
-    client.GoTo(Square);
+    Site site;
+    Traveller client{site.folder, "Ann"};
+    const std::string folder = engine::folders::Persistent() + "/theatre/",
+                      moduleFile = folder + "Hotfix.dll", versionList = folder + "version_config.json";
+};
+
+TEST_F(TheatrePackage, UserCanTryAgainOrReturnToTheSquareAfterAFailure) {
+    const auto failWith = [&](const outside::Fault& fault) {
+        return [this, fault] { site.server->AddFault("/cdn/*", fault); };
+    };
+    const auto endFaults = [&] { site.server->ClearFaults(); };
+    const struct {
+        const char* what;
+        std::function<void()> harm;
+        const char* title;
+        /// Ends the fault before the user tries again. Null if the client can repair the package by itself.
+        std::function<void()> repair;
+    } cases[] = {
+        {"another scene", [&] { ReplaceScene(); }, Damaged},
+        {"half a catalog", [&] { std::filesystem::resize_file(folder + "catalog.json", 5000); }, Damaged},
+        {"no module", [&] { engine::files::Remove(moduleFile); }, Damaged},
+        {"a wrong byte in a model", [&] { ChangeByte(Model(), std::filesystem::file_size(Model()) / 2); },
+         Damaged},
+        {"a module for another client", [&] { ReplaceModuleByOneForAnotherClient(); }, WrongVersion},
+        {"a full disk", [&] { FillDisk(); }, DiskFull, [&] { engine::files::Remove(Model()); }},
+        {"a server with problems", failWith({.status = 503}), DownloadFailed, endFaults},
+        {"a server that doesn't answer", failWith({.silent = true}), Timeout, endFaults},
+        {"a network that sends its own login page in place of all files",
+         [&] {
+             engine::files::Remove(folder);
+             failWith({.otherBytes = true})();
+         },
+         DownloadFailed, endFaults},
+        {"no package on the server", failWith({.status = 404}), NotOpenYet, endFaults},
+    };
+    for (const auto& [what, harm, title, repair] : cases) {
+        SCOPED_TRACE(what);
+        client.GoTo(Client::Square);
+        client.AwaitArrival();
+        harm();
+        client.GoTo(Client::Theatre);
+        EXPECT_EQ(client.AnswerQuestion(TryAgain, repair), title);
+        client.AwaitArrival();
+        EXPECT_TRUE(engine::Scenes::Get().Find("House"));  // a part of the theatre
+    }
+
+    // The user doesn't try again. The way back to the square fails once.
+    client.GoTo(Client::Square);
     client.AwaitArrival();
     site.server->AddFault("/cdn/*", {.status = 404});
-    client.GoTo(Theatre);
-    qelb_answer_next("world_transfer_scene", 1, nullptr, 0);  // error 1 for the way back
-    EXPECT_EQ(client.AnswerQuestion(!TryAgain), "暂未开放");
-    EXPECT_EQ(client.AnswerQuestion(TryAgain), "网络连接异常");
+    client.GoTo(Client::Theatre);
+    qelb_answer_next("world_transfer_scene", /*status=*/1, nullptr, 0);
+    EXPECT_EQ(client.AnswerQuestion(!TryAgain), NotOpenYet);
+    EXPECT_EQ(client.AnswerQuestion(TryAgain), "网络连接异常");  // "a problem with the connection"
     client.AwaitArrival();
-    EXPECT_EQ(NetworkManager::Instance()->CurrentSpace->Id, Square);
+    EXPECT_EQ(NetworkManager::Instance()->CurrentSpace->Id, Client::Square);
 }
 
 }  // namespace

@@ -14,31 +14,64 @@ namespace Core = Zuzi::QEL::MetaCore;
 
 using engine::SceneObject;
 
-/// Fixture for the classes that scripts of a space use. They stand in front of the client's own classes
-/// (`Core`): each object of the scripts has a twin among the client's objects, which does the work. The
-/// events of the client are passed on to scripts. There's no local player.
+// Scripts of a space have classes of their own, in front of the client's classes with the same names.
+using ScriptObject = NetworkObject;
+using ClientObject = Core::NetworkObject;
+using ScriptSetting = NetworkSetting;
+using ClientSetting = Core::NetworkSetting;
+using ScriptPlayer = NetworkPlayer;
+using ClientPlayer = Core::NetworkPlayer;
+
+/// Fixture in which the client's events are passed on to scripts. There's no local player.
 class Facade : public Core::ObjectTest {
 protected:
     Facade() {
         RegisterFacadeTypes();
         ClientManager::AddCompatibilityListener();
-        engine::MessageBus::Get().Subscribe(
-            ToString(Internal::Message::Type::InternalCoreEvent),
-            [this](const engine::Message& message) {
-                const auto event = message.payload.GetShared<ClientManager::CoreEvent>();
-                heard.push_back(event->type);
-                last = event->data;
-                if (onNextEvent) std::exchange(onNextEvent, nullptr)();
-            },
-            true);
+        AddScriptListener([this](const ClientManager::CoreEvent& event) {
+            receivedTypes.push_back(event.type);
+            lastData = event.data;
+        });
     }
     ~Facade() override { ClientManager::RemoveCompatibilityListener(); }
 
-    /// Types of the events that scripts have got, and the data of the last one.
-    std::vector<std::string> heard;
-    engine::Payload last;
-    /// Called once, while the next event is delivered.
-    std::function<void()> onNextEvent;
+    static void AddScriptListener(const std::function<void(const ClientManager::CoreEvent&)>& listener) {
+        constexpr bool Immediately = true;
+        engine::MessageBus::Get().Subscribe(
+            ToString(Internal::Message::Type::InternalCoreEvent),
+            [listener](const engine::Message& message) {
+                listener(*message.payload.GetShared<ClientManager::CoreEvent>());
+            },
+            Immediately);
+    }
+    static void SendClientEvent(const std::string& type, const engine::Payload& data = {}) {
+        Core::GlobalData::SendCoreEvent(type, data, /*global=*/false);
+    }
+    static void SendEnterSpace() { Core::GlobalData::SendCoreEvent("EnterSpace", {}, /*global=*/true); }
+    /// Creates an object for scripts. The client doesn't know an object until it's activated for the first
+    /// time.
+    static ScriptObject& CreateInactiveObject(uint64_t staticId = 0) {
+        SceneObject* object = SceneObject::Create("Thing");
+        object->SetActive(false);
+        const auto scriptObject = object->AddComponent<ScriptObject>();
+        scriptObject->StaticId = staticId;
+        return *scriptObject;
+    }
+
+    /// Creates a setting with these templates, and runs the frame in which it registers them at the client.
+    void AddSettingAndRunFrame(const std::vector<engine::Asset<engine::Template>>& templates = {}) {
+        SceneObject* object = SceneObject::Create("Setting");
+        object->SetActive(false);
+        object->AddComponent<ScriptSetting>()->ObjectPrefabs = templates;
+        object->SetActive(true);
+        app.RunFrame();
+    }
+
+    static constexpr int32_t DefaultSkin = 0;
+
+    /// Types of the events that scripts have received, and the data of the last one.
+    std::vector<std::string> receivedTypes;
+    engine::Payload lastData;
 };
 
 // --- Events of the client
@@ -51,177 +84,150 @@ TEST(FacadeNames, MessageTypesHaveKnownNumbers) {
     EXPECT_EQ(static_cast<int>(Internal::Message::CoreEventType::TaskListQELBase), 85);
 }
 
-TEST_F(Facade, ArrivalOfPlayerBringsScriptsTheirOwnPlayerObject) {
-    const auto corePlayer = std::make_shared<Core::NetworkPlayer>(7);
-    Core::GlobalData::SendCoreEvent(Core::Message::CoreEventType::PlayerAdd, corePlayer, false);
-    EXPECT_THAT(heard, testing::ElementsAre("PlayerAdd"));
-
-    const auto player = last.GetShared<NetworkPlayer>();
-    ASSERT_TRUE(player);
-    EXPECT_EQ(player->newNetworkPlayer, corePlayer);
-    EXPECT_EQ(player->NetworkId, 7u);
-    EXPECT_FALSE(player->Avatar);  // the client's player has none either
+TEST_F(Facade, ScriptsGetTheirOwnObjectForNewPlayer) {
+    const auto clientPlayer = std::make_shared<ClientPlayer>(7);
+    SendClientEvent("NewPlayerAdd", clientPlayer);
+    EXPECT_THAT(receivedTypes, testing::ElementsAre("PlayerAdd"));
+    const auto scriptPlayer = lastData.GetShared<ScriptPlayer>();
+    ASSERT_TRUE(scriptPlayer);
+    EXPECT_EQ(scriptPlayer->newNetworkPlayer, clientPlayer);
+    EXPECT_EQ(scriptPlayer->NetworkId, 7u);
+    EXPECT_FALSE(scriptPlayer->Avatar);
 }
 
-TEST_F(Facade, OtherEventsArriveUnchangedUntilListenerIsRemoved) {
-    const auto record = std::make_shared<std::string>("record");
-    Core::GlobalData::SendCoreEvent("LoginSuccessed", record, false);
-    EXPECT_EQ(last.GetShared<std::string>(), record);
-    EXPECT_THAT(heard, testing::ElementsAre("LoginSuccessed"));
-
+TEST_F(Facade, OtherEventsReachScriptsUnchangedUntilListenerIsRemoved) {
+    const auto data = std::make_shared<std::string>("Ann");
+    SendClientEvent("LoginSuccessed", data);
+    EXPECT_EQ(lastData.GetShared<std::string>(), data);
     ClientManager::RemoveCompatibilityListener();
-    Core::GlobalData::SendCoreEvent("Logout", {}, false);
-    EXPECT_EQ(heard.size(), 1u);
+    SendClientEvent("Logout");
+    EXPECT_THAT(receivedTypes, testing::ElementsAre("LoginSuccessed"));
 }
 
-TEST_F(Facade, EventSentDuringAnotherReachesAllListeners) {
-    std::vector<std::string> heardBySecond;
-    engine::MessageBus::Get().Subscribe(
-        ToString(Internal::Message::Type::InternalCoreEvent),
-        [&](const engine::Message& message) {
-            heardBySecond.push_back(message.payload.GetShared<ClientManager::CoreEvent>()->type);
-        },
-        true);
-
-    // The first listener sends "Inner" while it handles "Outer". So the second one gets "Inner" first.
-    onNextEvent = [] { Core::GlobalData::SendCoreEvent("Inner", {}, false); };
-    Core::GlobalData::SendCoreEvent("Outer", {}, false);
-    EXPECT_THAT(heardBySecond, testing::ElementsAre("Inner", "Outer"));
+TEST_F(Facade, SecondListenerGetsBothEventsIfFirstOneSendsAnother) {
+    AddScriptListener([](const ClientManager::CoreEvent& event) {
+        if (event.type == "Outer") SendClientEvent("Inner");
+    });
+    std::vector<std::string> receivedBySecond;
+    AddScriptListener([&](const ClientManager::CoreEvent& event) { receivedBySecond.push_back(event.type); });
+    SendClientEvent("Outer");
+    EXPECT_THAT(receivedBySecond, testing::ElementsAre("Inner", "Outer"));
 }
 
-// --- Networked objects
+// --- Settings, which list the templates of a space's objects
 
-TEST_F(Facade, TemplatesOfSettingGetTwins) {
-    const auto makeTemplate = [](const char* json) {
-        return engine::Asset<engine::Template>::Make(engine::JsonData::Parse(json), "");
-    };
-    const auto lamp = makeTemplate(
-        R"({"name":"Lamp","components":[{"type":"Telvo.VR.Vask.NetworkObject","fields":{"StaticId":41}}]})");
-    const auto door = makeTemplate(
-        R"({"name":"Door","components":[{"type":"Telvo.VR.Vask.NetworkTransferNPC","fields":{"StaticId":43}}]})");
-    const auto notNetworked = makeTemplate(R"({"name":"Plain"})");
-
-    // A setting registers its templates in the first frame. It skips the first and the last of these.
-    SceneObject* holder = SceneObject::Create("Setting");
-    holder->SetActive(false);
-    holder->AddComponent<NetworkSetting>()->ObjectPrefabs = {nullptr, lamp, door, notNetworked};
-    holder->SetActive(true);
-    app.RunFrame();
-    EXPECT_TRUE(Core::NetworkSetting::Instance()->ObjectPrefabsDict.contains({41, 0}));
-
-    // The twin of a NetworkTransferNPC is of the same kind.
-    const auto twins = engine::Instantiate(door->Root())->GetComponents<Core::NetworkObject>();
-    ASSERT_EQ(twins.size(), 1u);
-    EXPECT_TRUE(dynamic_cast<Core::NetworkTransferNPC*>(twins[0]));
+/// Returns a template for an object with one component of this class for scripts.
+engine::Asset<engine::Template> MakeTemplate(const std::string& component, int staticId) {
+    const std::string json = R"({"name":"Thing","components":[{"type":"Telvo.VR.Vask.)" + component +
+                             R"(","fields":{"StaticId":)" + std::to_string(staticId) + "}}]}";
+    return engine::Asset<engine::Template>::Make(engine::JsonData::Parse(json), "");
 }
 
-TEST_F(Facade, InactiveObjectGetsTwinAndStaysInactive) {
-    SceneObject* sleeper = SceneObject::Create("Sleeper");
-    sleeper->SetActive(false);
-    sleeper->AddComponent<NetworkObject>()->StaticId = 42;
+TEST_F(Facade, SettingRegistersOnlyTemplatesOfNetworkedObjects) {
+    const auto lamp = MakeTemplate("NetworkObject", /*staticId=*/41);
+    const auto door = MakeTemplate("NetworkTransferNPC", /*staticId=*/43);
+    const auto notNetworked =
+        engine::Asset<engine::Template>::Make(engine::JsonData::Parse(R"({"name":"Stone"})"), "");
+    AddSettingAndRunFrame({nullptr, notNetworked, lamp, door});
+    const auto& registered = ClientSetting::Instance()->ObjectPrefabsDict;
+    EXPECT_EQ(registered.size(), 2u);
+    EXPECT_TRUE(registered.contains({41, DefaultSkin}));
 
-    SceneObject::Create("Setting")->AddComponent<NetworkSetting>();
-    app.RunFrame();
-    EXPECT_FALSE(sleeper->Active());
-    const auto twin = sleeper->GetComponent<Core::NetworkObject>();
-    ASSERT_TRUE(twin);
-    EXPECT_EQ(twin->StaticId, 42u);
+    // An object from a template has a client object of the same kind.
+    const auto clientObjects = engine::Instantiate(door->Root())->GetComponents<ClientObject>();
+    ASSERT_EQ(clientObjects.size(), 1u);
+    EXPECT_TRUE(dynamic_cast<Core::NetworkTransferNPC*>(clientObjects[0]));
 }
 
-TEST_F(Facade, GetAllPlayerRenewsItsList) {
-    const auto setting = SceneObject::Create("Setting")->AddComponent<NetworkSetting>();
-    app.RunFrame();
-    const auto& players = setting->GetAllPlayer();
+TEST_F(Facade, SettingAddsClientObjectToInactiveObject) {
+    const SceneObject& lamp = CreateInactiveObject(/*staticId=*/42).Owner();
+    AddSettingAndRunFrame();
+    EXPECT_FALSE(lamp.Active());
+    const auto clientObject = lamp.GetComponent<ClientObject>();
+    ASSERT_TRUE(clientObject);
+    EXPECT_EQ(clientObject->StaticId, 42u);
+}
+
+TEST_F(Facade, GetAllPlayerFillsTheSameListWithNewObjects) {
+    AddSettingAndRunFrame();
+    const auto& players = ScriptSetting::Instance()->GetAllPlayer();
     EXPECT_TRUE(players.empty());
 
-    // Each call fills the same list with new objects.
-    Core::NetworkSetting::Instance()->AddPlayer(std::make_shared<Core::NetworkPlayer>(9));
-    const auto first = setting->GetAllPlayer().at(0);
-    EXPECT_NE(setting->GetAllPlayer().at(0), first);
-    EXPECT_EQ(players.at(0)->NetworkId, 9u);
+    ClientSetting::Instance()->AddPlayer(std::make_shared<ClientPlayer>(7));
+    const auto player = ScriptSetting::Instance()->GetAllPlayer().at(0);
+    EXPECT_NE(ScriptSetting::Instance()->GetAllPlayer().at(0), player);
+    EXPECT_EQ(players.at(0)->NetworkId, 7u);
 }
 
-TEST_F(Facade, EnteringSpaceUsesTheClientsExistingSetting) {
-    // The client has created its own setting already, and knows a player.
-    Core::NetworkSetting::Instance()->AddPlayer(std::make_shared<Core::NetworkPlayer>(9));
+TEST_F(Facade, NewSpaceHasPlayersOfClientAndPoolOfInactiveObjects) {
+    ClientSetting::Instance()->AddPlayer(std::make_shared<ClientPlayer>(7));
     app.RunFrame();
-    SceneObject *lamp = SceneObject::Create("Lamp"), *sleeper = SceneObject::Create("Sleeper");
-    lamp->AddComponent<NetworkObject>();
-    sleeper->SetActive(false);
-    sleeper->AddComponent<NetworkObject>()->StaticId = 43;
-
-    // This event creates the scripts' setting.
-    Core::GlobalData::SendCoreEvent("EnterSpace", {}, true);
+    SceneObject* activeObject = SceneObject::Create("Lamp");
+    activeObject->AddComponent<ScriptObject>();
+    CreateInactiveObject(/*staticId=*/43);
+    SendEnterSpace();
     app.RunFrame();
-    EXPECT_EQ(NetworkSetting::Instance()->GetAllPlayer().size(), 1u);
-
-    // The active object stays in the scene. The inactive one is in the pool from which the client takes
-    // objects.
-    EXPECT_TRUE(lamp->Active());
-    EXPECT_TRUE(Core::NetworkSetting::Instance()->ObjectPool.contains({43, 0}));
+    EXPECT_EQ(ScriptSetting::Instance()->GetAllPlayer().size(), 1u);
+    EXPECT_TRUE(ClientSetting::Instance()->ObjectPool.contains({43, DefaultSkin}));
+    EXPECT_TRUE(activeObject->Active());
 }
 
-TEST_F(Facade, ObjectWithoutTwinGetsOneWithFirstInteraction) {
-    // An object gets its twin when it's activated, so this one has none.
-    SceneObject* object = SceneObject::Create("Alone");
-    object->SetActive(false);
-    const auto thing = object->AddComponent<NetworkObject>();
+// --- Single objects
 
-    // Movements do nothing, and a request for the ownership fails at once.
-    thing->SetPosition({1, 2, 3});
-    thing->TweenMove(1, 1);
-    Core::NetworkErrorCode code{};
-    thing->SetOwner([&](Core::NetworkErrorCode answer, const Core::Text&) { code = answer; });
-    EXPECT_EQ(code, Core::NetworkErrorCode::LocalError);
+TEST_F(Facade, ClientKnowsObjectFromItsFirstInteractionOn) {
+    // Before that, the object can't move or get an owner.
+    ScriptObject& object = CreateInactiveObject();
+    object.SetPosition({1, 2, 3});
+    object.TweenMove(/*minSecs=*/1, /*maxDistance=*/1);
+    EXPECT_EQ(object.Position(), engine::Vector3());
+    Core::NetworkErrorCode result{};
+    object.SetOwner([&](Core::NetworkErrorCode code, const Core::Text&) { result = code; });
+    EXPECT_EQ(result, Core::NetworkErrorCode::LocalError);
+    EXPECT_FALSE(object.Twin());  // the client's object
 
-    thing->SendInteractionRequest("#hello");
-    EXPECT_TRUE(thing->Twin());
+    object.SendInteractionRequest("#hello");
+    EXPECT_TRUE(object.Twin());
     EXPECT_THAT(TakePosted(), testing::ElementsAre(testing::HasSubstr("#hello")));
 }
 
-TEST_F(Facade, LinkingAgainKeepsWhatTheClientHasSet) {
-    const auto thing = SceneObject::Create("Thing")->AddComponent<NetworkObject>();
-    Core::NetworkObject& twin = *thing->Twin();
-    twin.Inited = true;
-    twin.OnApplyScale = [](engine::Vector3) {};
-
-    // The twin doesn't know yet of a hook that a script sets now.
+TEST_F(Facade, LinkingAgainPassesOnNewHookAndKeepsWhatTheClientHasSet) {
+    const auto scriptObject = SceneObject::Create("Thing")->AddComponent<ScriptObject>();
+    ClientObject& clientObject = *scriptObject->Twin();
+    clientObject.Inited = true;
+    clientObject.OnApplyScale = [](engine::Vector3) {};
     int moves = 0;
-    thing->OnApplyTransform = [&](engine::Vector3, engine::Quaternion) { ++moves; };
-    twin.SetPosition({1, 2, 3});
+    scriptObject->OnApplyTransform = [&](engine::Vector3, engine::Quaternion) { ++moves; };
+    clientObject.SetPosition({1, 2, 3});
     EXPECT_EQ(moves, 0);
 
-    // Linking again copies that hook to the twin, and leaves the rest as it was.
-    thing->InitNewNetworkObject();
-    EXPECT_TRUE(twin.Inited);
-    EXPECT_TRUE(twin.OnApplyScale);
-    twin.SetPosition({3, 2, 1});
+    scriptObject->InitNewNetworkObject();
+    EXPECT_TRUE(clientObject.Inited);
+    EXPECT_TRUE(clientObject.OnApplyScale);
+    clientObject.SetPosition({3, 2, 1});
     EXPECT_EQ(moves, 1);
 }
 
 // --- Other classes for scripts
 
 TEST_F(Facade, PlayerControlsDoNothingWithoutPlayer) {
-    SceneObject* object = SceneObject::Create("Alone");
+    SceneObject* object = SceneObject::Create("Thing");
     const auto camera = object->AddComponent<PlayerThirdCamera>();
     camera->SetDistance(3);
     EXPECT_EQ(camera->Distance(), 0);
-
-    const auto walk = object->AddComponent<PlayerJoystickController>();
-    walk->SetMoveAll();
-    EXPECT_FALSE(walk->NetAvatar());
-
+    const auto joystick = object->AddComponent<PlayerJoystickController>();
+    joystick->SetMoveAll();
+    EXPECT_FALSE(joystick->NetAvatar());
     EXPECT_EQ(object->AddComponent<RtcClient>()->GetVoiceRange(), 0);
 }
 
 TEST_F(Facade, DeveloperToolsHaveTheirOwnChooseScene) {
-    const auto clients = Zuzi::QEL::MetaEntrance::ChooseScene::Instance();
-    const auto own = DeveloperTool::ChooseScene::Instance();
-    EXPECT_NE(static_cast<engine::Component*>(own.Get()), clients.Get());
-    EXPECT_EQ(own, DeveloperTool::ChooseScene::Instance());
+    const engine::Component* ofClient = Zuzi::QEL::MetaEntrance::ChooseScene::Instance().Get();
+    const engine::Component* ofTools = DeveloperTool::ChooseScene::Instance().Get();
+    EXPECT_NE(ofTools, ofClient);
+    EXPECT_EQ(ofTools, DeveloperTool::ChooseScene::Instance().Get());
 }
 
-TEST_F(Facade, OtherPlayerGetsTheScriptsBinder) {
+TEST_F(Facade, OtherPlayerGetsTheComponentByWhichScriptsFindIt) {
     SceneObject* player = SceneObject::Create("Player");
     PlayerBinderFactory::AddOtherPlayerBinder(player, EnumPlatformType::VR);
     EXPECT_TRUE(player->GetComponent<::OtherPlayerBinder>());
@@ -232,32 +238,34 @@ TEST_F(Facade, ComponentsThatScenesContainAreRegistered) {
         EXPECT_TRUE(engine::ComponentType::Find(std::string("Telvo.VR.Vask.") + type)) << type;
 }
 
-// In the next two tests, scripts set their handlers after the object has been linked to its twin.
+TEST_F(Facade, EventsOfClientsAvatarReachScripts) {
+    const auto avatar = SceneObject::Create("Ann")->AddComponent<NetworkAvatar>();
+    std::vector<std::string> received;
+    avatar->OnStartMove += [&] { received.push_back("start"); };
+    avatar->OnStartMoveSpeed += [&](float speed) { received.push_back("speed " + engine::ToText(speed)); };
+    avatar->OnStopMove += [&] { received.push_back("stop"); };
+    avatar->OnBindSelf += [&] { received.push_back("bind"); };
 
-TEST_F(Facade, EventsOfTwinsReachHandlersThatAreSetLater) {
-    SceneObject* figure = SceneObject::Create("Figure");
-    const auto avatar = figure->AddComponent<NetworkAvatar>();
-    const auto window = figure->AddComponent<VaskBaseUI>();
-    std::vector<std::string> raised;
-    avatar->OnStartMove += [&] { raised.push_back("starts"); };
-    avatar->OnStartMoveSpeed += [&](float speed) { raised.push_back(engine::ToText(speed)); };
-    avatar->OnStopMove += [&] { raised.push_back("stops"); };
-    avatar->OnBindSelf += [&] { raised.push_back("own"); };
-    window->onOutsideClick += [&] { raised.push_back("outside"); };
-
-    avatar->newNetworkAvatar->OnStartMove.Raise();
-    avatar->newNetworkAvatar->OnStartMoveSpeed.Raise(3);
-    avatar->newNetworkAvatar->OnStopMove.Raise();
-    avatar->newNetworkAvatar->OnBindSelf.Raise();
-    figure->GetComponent<Zuzi::QEL::UI::Protocol::BaseUI>()->OutSideClick();
-    EXPECT_THAT(raised, testing::ElementsAre("starts", "3", "stops", "own", "outside"));
+    Core::NetworkAvatar& clientAvatar = *avatar->newNetworkAvatar;
+    clientAvatar.OnStartMove.Raise();
+    clientAvatar.OnStartMoveSpeed.Raise(3);
+    clientAvatar.OnStopMove.Raise();
+    clientAvatar.OnBindSelf.Raise();
+    EXPECT_THAT(received, testing::ElementsAre("start", "speed 3", "stop", "bind"));
 }
 
-TEST_F(Facade, ClickReachesHandlerThatIsSetLater) {
-    SceneObject* button = SceneObject::Create("Button");
-    const auto handler = button->AddComponent<UIClickHandler>();
+TEST_F(Facade, ClickOutsideWindowReachesScripts) {
+    SceneObject* window = SceneObject::Create("Window");
     int clicks = 0;
-    handler->onClick = [&](engine::ui::PointerData&) { ++clicks; };
+    window->AddComponent<VaskBaseUI>()->onOutsideClick += [&] { ++clicks; };
+    window->GetComponent<Zuzi::QEL::UI::Protocol::BaseUI>()->OutSideClick();
+    EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(Facade, ClickCallsFunctionOfClickHandler) {
+    SceneObject* button = SceneObject::Create("Button");
+    int clicks = 0;
+    button->AddComponent<UIClickHandler>()->onClick = [&](engine::ui::PointerData&) { ++clicks; };
 
     engine::ui::PointerData data;
     engine::ui::Send<engine::ui::ClickHandler>(button, data);

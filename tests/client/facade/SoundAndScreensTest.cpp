@@ -18,6 +18,8 @@ using engine::SceneObject;
 // --- Films on screens
 
 TEST(Screens, FilmIsAllowedOnlyFromListedHostOrShippedContent) {
+    GlobalData::Instance().PlayerWhiteDomains = {"Cdn.Example.com", "https://films.test/free/",
+                                                 ".dotted.test"};
     const struct {
         const char* what;
         const char* url;
@@ -46,13 +48,10 @@ TEST(Screens, FilmIsAllowedOnlyFromListedHostOrShippedContent) {
         {"path that leaves the shipped content", "films/../../secret", false},
         {"absolute path", "/etc/passwd", false},
         {"URL of a file", "file:///a.mp4", true},
-        {"nothing", "", false},
+        {"empty URL", "", false},
     };
-    GlobalData::Instance().PlayerWhiteDomains = {"Cdn.Example.com", "https://films.test/free/",
-                                                 ".dotted.test"};
     const engine::AddressCheck isAllowed = ScreenAddressCheck();
-    // The check has its own copy of the list.
-    GlobalData::Instance().PlayerWhiteDomains.clear();
+    GlobalData::Instance().PlayerWhiteDomains.clear();  // the check has its own copy of the list
     for (const auto& c : cases) EXPECT_EQ(isAllowed(c.url), c.allowed) << c.what;
 }
 
@@ -71,124 +70,133 @@ protected:
         engine::ComponentType::Register<engine::AudioSource>();
         app.clock.SetManual();
     }
-    /// Creates a sound with this volume of its own, and runs a frame, in which the manager takes it over.
-    AudioDefinition& CreateSoundAndRunFrame(AudioOrigin origin, SoundType type, float volume = 1) {
-        SceneObject* object = SceneObject::Create("Sound");
-        object->AddComponent<engine::AudioSource>()->SetVolume(volume);
-        // The definition needs an object of its own, because it may deactivate the sound's object.
-        const auto sound = SceneObject::Create("Definition")->AddComponent<AudioDefinition>();
-        sound->originGo = object;
-        sound->originType = origin;
-        sound->soundType = type;
-        app.RunFrame(0.1);
-        return *sound;
+    // The next two functions create a sound with this volume of its own. The manager sets its real volume.
+    AudioDefinition& AddMusic(float ownVolume) {
+        return AddSound(AudioOrigin::AudioSource, SoundType::Sound_Background, ownVolume);
+    }
+    AudioDefinition& AddEffect(float ownVolume) {
+        return AddSound(AudioOrigin::AudioSource, SoundType::Sound_Effect, ownVolume);
     }
     static float VolumeOf(const AudioDefinition& sound) {
         return sound.originGo->GetComponent<engine::AudioSource>()->Volume();
+    }
+    /// Creates an object that can be heard while it's active. The manager deactivates it to silence it.
+    SceneObject& AddAudibleObject() {
+        return *AddSound(AudioOrigin::AudioInObject, SoundType::Sound_Effect, /*ownVolume=*/1).originGo;
     }
     /// Reports that the world has been loaded, which sets the manager's volumes to 1.
     static void ReportLoadedWorld() { engine::MessageBus::Get().Post("OnBigWorldFirstTimeLoadFinished"); }
 
     engine::Application app;
+
+private:
+    AudioDefinition& AddSound(AudioOrigin origin, SoundType type, float ownVolume) {
+        SceneObject* object = SceneObject::Create("Sound");
+        object->AddComponent<engine::AudioSource>()->SetVolume(ownVolume);
+        // The definition needs an object of its own, because the manager may deactivate the sound's object.
+        const auto sound = SceneObject::Create("Definition")->AddComponent<AudioDefinition>();
+        sound->originGo = object;
+        sound->originType = origin;
+        sound->soundType = type;
+        app.RunFrame(0.1);  // the manager takes the sound over
+        return *sound;
+    }
 };
 
 TEST_F(Sounds, SoundsAreSilentUntilWorldIsLoaded) {
-    AudioDefinition& music =
-        CreateSoundAndRunFrame(AudioOrigin::AudioSource, SoundType::Sound_Background, 0.8f);
-    AudioDefinition& bird = CreateSoundAndRunFrame(AudioOrigin::AudioSource, SoundType::Sound_Effect, 0.5f);
-    // The manager can't change the volume of this sound, so it deactivates its object.
-    AudioDefinition& wind = CreateSoundAndRunFrame(AudioOrigin::AudioInObject, SoundType::Sound_Effect);
-    EXPECT_EQ(VolumeOf(music), 0);
-    EXPECT_EQ(VolumeOf(bird), 0);
-    EXPECT_FALSE(wind.originGo->Active());
-
-    // The manager can be told to ignore the end of loading.
+    const AudioDefinition &music = AddMusic(0.8f), &bird = AddEffect(0.5f);
+    const SceneObject& waterfall = AddAudibleObject();
     AudioManager::Instance()->IgnoreLoadEnd = true;
     ReportLoadedWorld();
+    EXPECT_EQ(VolumeOf(music), 0);
     EXPECT_EQ(VolumeOf(bird), 0);
+    EXPECT_FALSE(waterfall.Active());
 
-    // Now each sound gets its own volume.
     AudioManager::Instance()->IgnoreLoadEnd = false;
     ReportLoadedWorld();
     EXPECT_FLOAT_EQ(VolumeOf(music), 0.8f);
     EXPECT_FLOAT_EQ(VolumeOf(bird), 0.5f);
-    EXPECT_TRUE(wind.originGo->Active());
+    EXPECT_TRUE(waterfall.Active());
 }
 
 TEST_F(Sounds, EffectsFollowTheUsersVolume) {
-    AudioDefinition& bird = CreateSoundAndRunFrame(AudioOrigin::AudioSource, SoundType::Sound_Effect, 0.5f);
-    AudioDefinition& wind = CreateSoundAndRunFrame(AudioOrigin::AudioInObject, SoundType::Sound_Effect);
-    ReportLoadedWorld();
+    const AudioDefinition& bird = AddEffect(0.5f);
+    const SceneObject& waterfall = AddAudibleObject();
+    AudioManager::Instance()->UpdateVolumeEffect(0.4f);
+    EXPECT_FLOAT_EQ(VolumeOf(bird), 0.2f);
 
-    // The user's volume is relative to the sound's own.
-    AudioManager::Instance()->UpdateVolumeEffect(0.5f);
-    EXPECT_FLOAT_EQ(VolumeOf(bird), 0.25f);
-
-    // Up to 0.01, a volume counts as silent.
+    // Up to one percent, the volume counts as silence.
     AudioManager::Instance()->UpdateVolumeEffect(0.01f);
-    EXPECT_FALSE(wind.originGo->Active());
+    EXPECT_FALSE(waterfall.Active());
     AudioManager::Instance()->UpdateVolumeEffect(0.011f);
-    EXPECT_TRUE(wind.originGo->Active());
+    EXPECT_TRUE(waterfall.Active());
 }
 
 TEST_F(Sounds, NewMusicFollowsTheVolumeAfterOldMusicIsDestroyed) {
-    AudioDefinition& oldMusic =
-        CreateSoundAndRunFrame(AudioOrigin::AudioSource, SoundType::Sound_Background, 0.8f);
-    ReportLoadedWorld();
-    AudioDefinition& newMusic =
-        CreateSoundAndRunFrame(AudioOrigin::AudioSource, SoundType::Sound_Background, 1);
+    const AudioDefinition &oldMusic = AddMusic(1), &newMusic = AddMusic(1);
     oldMusic.Owner().Destroy();
-
     AudioManager::Instance()->UpdateVolumeBG(0.3f);
     EXPECT_FLOAT_EQ(VolumeOf(newMusic), 0.3f);
 }
 
-TEST_F(Sounds, LoopingPromptMakesItsSourceLoop) {
+TEST_F(Sounds, SourceOfLoopingVoicePromptLoops) {
     SceneObject* object = SceneObject::Create("Prompt");
     object->SetActive(false);
     const auto source = object->AddComponent<engine::AudioSource>();
     object->AddComponent<AudioTTS>()->Loop = true;
-
     object->SetActive(true);
     EXPECT_TRUE(source->loop);
 }
 
 // --- The screen of a conference hall
 
-TEST_F(Sounds, HallPlaysTheChosenStreamIfThereIsOne) {
-    using namespace Conference;
-    const auto hall = SceneObject::Create("Hall")->AddComponent<ReelcastPlayer>();
-    engine::Logger::Shared().SetEnabled(false);
-    // The server sends the list of streams as a variable of the hall.
-    const auto receiveStreams = [&](const std::string& text) {
-        const auto pool = std::make_shared<Zuzi::QEL::MetaCore::VarPool>();
-        pool->AllVars["usr.media.uri"] =
-            std::make_shared<Zuzi::QEL::MetaCore::VarObj>(text, true, true, true);
-        hall->ReceiveVarPool(pool, 1);
-    };
+/// Fixture with a hall whose screen can show streams. The server sends a list of them.
+class HallTest : public Sounds {
+protected:
+    using View = Conference::StreamViewMode;
+    using Audio = Conference::StreamAudioMode;
+    using Resolution = Conference::StreamResolutionMode;
 
-    receiveStreams("[1]");  // not a list of streams
+    HallTest() { engine::Logger::Shared().SetEnabled(false); }  // damaged lists are logged
+    ~HallTest() override { engine::Logger::Shared().SetEnabled(true); }
+
+    void ReceiveStreams(const std::string& list) {
+        const auto variables = std::make_shared<Zuzi::QEL::MetaCore::VarPool>();
+        variables->AllVars["usr.media.uri"] = std::make_shared<Zuzi::QEL::MetaCore::VarObj>(
+            list, /*toOwnerClient=*/true, /*toOtherClient=*/true, /*toDb=*/true);
+        hall->ReceiveVarPool(variables, /*timeStamp=*/1);
+    }
+    /// Chooses a stream. Returns the URL that the hall then plays.
+    std::string Choose(View view, Audio audio, Resolution resolution) {
+        hall->SwitchStreamingUrl(view, audio, resolution);
+        return hall->change.streamingUrl();
+    }
+
+    const engine::Ref<Conference::ReelcastPlayer> hall =
+        SceneObject::Create("Hall")->AddComponent<Conference::ReelcastPlayer>();
+};
+
+TEST_F(HallTest, StreamIsChosenByViewSoundAndSize) {
+    ReceiveStreams(R"({"Single":{"original":{"4096*2048":"file:///large.mp4","2048*1024":"file:///small.mp4"},
+                                 "headset":{"2048*1024":"file:///headset.mp4"}},
+                       "Conference":{"headset":{"1920*2160":"file:///conference.mp4"}}})");
+    EXPECT_EQ(Choose(View::SINGLE, Audio::ORIGINAL, Resolution::HIGH360), "file:///large.mp4");
+    EXPECT_EQ(Choose(View::SINGLE, Audio::ORIGINAL, Resolution::LOW360), "file:///small.mp4");
+    EXPECT_EQ(Choose(View::SINGLE, Audio::HEADSET, Resolution::LOW360), "file:///headset.mp4");
+    // The conference has one stream for all resolutions.
+    EXPECT_EQ(Choose(View::CONFERNECE, Audio::HEADSET, Resolution::LOW360), "file:///conference.mp4");
+}
+
+TEST_F(HallTest, MissingStreamAndDamagedListChangeNothing) {
+    ReceiveStreams("[1]");
     EXPECT_FALSE(hall->UrlsReady());
 
-    // The keys are the view, the sound and the size. The conference has only the size 1920*2160, whatever the
-    // resolution.
-    receiveStreams(
-        R"({"Conference":{"headset":{"1920*2160":"file:///a.mp4"}},"Single":{"original":{"2048*1024":"file:///b.mp4"}}})");
-    hall->SwitchStreamingUrl(StreamViewMode::CONFERNECE, StreamAudioMode::HEADSET,
-                             StreamResolutionMode::LOW360);
-    EXPECT_EQ(hall->change.streamingUrl(), "file:///a.mp4");
-
-    // A damaged list changes nothing. The old one has no single view with a high resolution, so the stream
-    // stays.
-    receiveStreams("no streams");
-    hall->SwitchStreamingUrl(StreamViewMode::SINGLE, StreamAudioMode::ORIGINAL,
-                             StreamResolutionMode::HIGH360);
-    EXPECT_EQ(hall->change.streamingUrl(), "file:///a.mp4");
-
-    // LOW360 stands for the size 2048*1024.
-    hall->SwitchStreamingUrl(StreamViewMode::SINGLE, StreamAudioMode::ORIGINAL, StreamResolutionMode::LOW360);
-    EXPECT_EQ(hall->change.streamingUrl(), "file:///b.mp4");
-    engine::Logger::Shared().SetEnabled(true);
+    ReceiveStreams(R"({"Single":{"original":{"2048*1024":"file:///small.mp4"},
+                                 "headset":{"2048*1024":"file:///headset.mp4"}}})");
+    EXPECT_EQ(Choose(View::SINGLE, Audio::ORIGINAL, Resolution::LOW360), "file:///small.mp4");
+    EXPECT_EQ(Choose(View::SINGLE, Audio::ORIGINAL, Resolution::HIGH360), "file:///small.mp4");
+    ReceiveStreams("damage");
+    EXPECT_EQ(Choose(View::SINGLE, Audio::HEADSET, Resolution::LOW360), "file:///headset.mp4");
 }
 
 }  // namespace Telvo::VR::Vask::Global

@@ -30,6 +30,8 @@ protected:
         Settings::Get().data = folder;
     }
     ~FilesTest() override {
+        SetHostPlatform(HostPlatform::Linux);
+        Settings::Get().content.clear();
         Settings::Get().data.clear();
         files::Remove(folder);
     }
@@ -37,20 +39,24 @@ protected:
 };
 
 TEST_F(FilesTest, FileChecksumMustMatchExactly) {
-    const std::string path = folder + "/tea";
-    files::Write(path, "green");
-    const std::string sum = FileUtils::GetFileMD5(path);
-    EXPECT_TRUE(FileUtils::CheckFileMD5(path, sum));
-    EXPECT_FALSE(FileUtils::CheckFileMD5(path, ToUpper(sum)));
-    EXPECT_EQ(VR::Cryptography::MD5::Sum("green"), ToUpper(sum));
-    EXPECT_FALSE(FileUtils::CheckFileMD5(folder + "/coffee", sum));
-    EXPECT_THROW(FileUtils::GetFileMD5(folder + "/coffee"), FileError);
+    const std::string file = folder + "/tea.txt", missing = folder + "/missing.txt";
+    const std::string checksum = "9f27410725ab8cc8854a2769c7a516b8";
+    files::Write(file, "green");
+    EXPECT_EQ(FileUtils::GetFileMD5(file), checksum);
+    EXPECT_TRUE(FileUtils::CheckFileMD5(file, checksum));
+    EXPECT_FALSE(FileUtils::CheckFileMD5(file, ToUpper(checksum)));
+    EXPECT_FALSE(FileUtils::CheckFileMD5(missing, checksum));
+    EXPECT_THROW(FileUtils::GetFileMD5(missing), FileError);
+
+    // Checksums of texts have capital letters.
+    EXPECT_EQ(VR::Cryptography::MD5::Sum("green"), "9F27410725AB8CC8854A2769C7A516B8");
 }
 
 TEST_F(FilesTest, OnlyFullDiskErrorCountsAsDiskFull) {
-    const FileError full = FileError::FromErrno(ENOSPC, "/x"), other = FileError::FromErrno(EACCES, "/x");
+    const FileError full = FileError::FromErrno(ENOSPC, "/file");
+    const FileError accessDenied = FileError::FromErrno(EACCES, "/file");
     EXPECT_TRUE(FileUtils::IsDiskFull(&full));
-    EXPECT_FALSE(FileUtils::IsDiskFull(&other));
+    EXPECT_FALSE(FileUtils::IsDiskFull(&accessDenied));
     EXPECT_FALSE(FileUtils::IsDiskFull(nullptr));
 }
 
@@ -66,8 +72,6 @@ TEST_F(FilesTest, AddressOfShippedFileDependsOnPlatform) {
         SetHostPlatform(platform);
         EXPECT_EQ(APPFramework::Utility::PathUtils::GetStreamingFilePath("a b.txt"), address);
     }
-    SetHostPlatform(HostPlatform::Linux);
-    Settings::Get().content.clear();
 }
 
 TEST_F(FilesTest, ShippedFileIsReadAtItsAddress) {
@@ -75,18 +79,18 @@ TEST_F(FilesTest, ShippedFileIsReadAtItsAddress) {
     Settings::Get().content = folder;
     files::Write(folder + "/config/a b.txt", "shipped");
     EXPECT_EQ(PathUtils::GetDataFromStreamingAssets(PathUtils::GetStreamingFilePath("a b.txt")), "shipped");
-    EXPECT_EQ(PathUtils::GetDataFromStreamingAssets(PathUtils::GetStreamingFilePath("none")), std::nullopt);
-    Settings::Get().content.clear();
+    EXPECT_EQ(PathUtils::GetDataFromStreamingAssets(PathUtils::GetStreamingFilePath("missing")),
+              std::nullopt);
 }
 
 TEST_F(FilesTest, TextureFolderBelongsToThePlayerAndIsCreated) {
-    // While nobody is signed in, the player's id is 0.
+    // Nobody is signed in, so the player's id is 0.
     EXPECT_THAT(::PathUtils::TexturesFolderPath(), testing::EndsWith("/0/Textures"));
     EXPECT_TRUE(files::Exists(::PathUtils::TexturesFolderPath()));
 }
 
 /// RSA key in which the highest bit of each number is set, so that the key's file is as long as possible.
-constexpr const char* LongPrivateKey = R"(-----BEGIN RSA PRIVATE KEY-----
+constexpr const char* LongestPrivateKey = R"(-----BEGIN RSA PRIVATE KEY-----
 MIICXwIBAAKBgQCuQmhAqfTd7qpufy4GjwHhg3klY3njiqXlCo6K8RePTI1poT6Y
 gzV785Jnozmyp1CMZ31hxWLkKGiVVqV5xvHtskjIWeex29WqR4OrLc6azmkrfPJd
 PQf4ohA9OUiPXOzaKz6iVYjG73+rT00c+nhdZLb5nx3dJ7zT075OVkQacwIDAQAB
@@ -101,7 +105,7 @@ g8dGj4D1lcPM+rH5W5H+bPoZDM1RZ3bmOjFQH2BjSJlOLlTRbakzHbQTTfpiX1/k
 npwmSSvDENMRWcBQE22XJQJBAIbxlB9fLR52VcRsY+Y2LvcQpLyZPSJ8DT3cBjwC
 SP24IYOUsliIGpLPbXCL3xvBXtl8mtk/Fn1lSH58wZZF8lw=
 -----END RSA PRIVATE KEY-----)";
-constexpr const char* LongPublicKey = R"(-----BEGIN PUBLIC KEY-----
+constexpr const char* LongestPublicKey = R"(-----BEGIN PUBLIC KEY-----
 MIGfMA0GCSqGSIb3DQEBAQUAA4GNADCBiQKBgQCuQmhAqfTd7qpufy4GjwHhg3kl
 Y3njiqXlCo6K8RePTI1poT6YgzV785Jnozmyp1CMZ31hxWLkKGiVVqV5xvHtskjI
 Weex29WqR4OrLc6azmkrfPJdPQf4ohA9OUiPXOzaKz6iVYjG73+rT00c+nhdZLb5
@@ -110,37 +114,40 @@ nx3dJ7zT075OVkQacwIDAQAB
 
 TEST_F(FilesTest, DesDecryptsWithTheFirstEightCharactersOfTheKey) {
     using VR::Cryptography::DESHelper;
-    const std::string cipher = DESHelper::EncryptData("绿茶", "12345678 and more", "abcdefgh");
-    EXPECT_EQ(DESHelper::DecryptData(cipher, "12345678", "abcdefgh"), "绿茶");
+    const std::string startVector = "abcdefgh";
+    const std::string encrypted = DESHelper::EncryptData("绿茶", "12345678 and more", startVector);
+    EXPECT_EQ(DESHelper::DecryptData(encrypted, "12345678", startVector), "绿茶");
 }
 
 TEST_F(FilesTest, RsaDecryptsWithThePrivateKey) {
     using VR::Cryptography::RSAHelper;
     for (const char* bits : {"1024", "2048"}) {
-        const std::string privateKey = folder + "/key.pem", publicKey = folder + "/open.pem";
+        const std::string privateKey = folder + "/private.pem", publicKey = folder + "/public.pem";
         const std::string makeKeys = Format(
             "openssl genrsa -traditional -out {0} {1} 2>/dev/null && "
             "openssl rsa -in {0} -pubout -out {2} 2>/dev/null",
             privateKey, bits, publicKey);
         ASSERT_EQ(std::system(makeKeys.c_str()), 0);
-        const std::string cipher = RSAHelper::Encript("绿茶", files::Read(publicKey));
-        EXPECT_EQ(RSAHelper::Decrypt(cipher, files::Read(privateKey)), "绿茶") << bits;
+        const std::string encrypted = RSAHelper::Encript("绿茶", files::Read(publicKey));
+        EXPECT_EQ(RSAHelper::Decrypt(encrypted, files::Read(privateKey)), "绿茶") << bits;
     }
-    EXPECT_EQ(RSAHelper::Decrypt(RSAHelper::Encript("x", LongPublicKey), LongPrivateKey), "x");
+    const std::string encrypted = RSAHelper::Encript("绿茶", LongestPublicKey);
+    EXPECT_EQ(RSAHelper::Decrypt(encrypted, LongestPrivateKey), "绿茶");
 }
 
 TEST_F(FilesTest, InvalidRsaKeyIsRefused) {
     using VR::Cryptography::RSAHelper;
-    EXPECT_THROW(RSAHelper::ConvertFromPemPublicKey(std::string(360, 'A')), InvalidArgumentError);
+    const std::string wrongSize(360, 'A');
+    EXPECT_THROW(RSAHelper::ConvertFromPemPublicKey(wrongSize), InvalidArgumentError);
     EXPECT_THROW(RSAHelper::ConvertFromPemPrivateKey(""), ArgumentMissingError);
 
     // Encript() only logs the error.
-    EXPECT_EQ(RSAHelper::Encript("x", "nonsense"), "");
+    EXPECT_EQ(RSAHelper::Encript("绿茶", "no key"), "");
     EXPECT_EQ(log.size(), 1u);
 }
 
 TEST_F(FilesTest, ReleasedBufferIsReused) {
-    // The pool begins with two buffers of the default size, and creates a third one with the requested size.
+    // The pool begins with two buffers of the default size. The third one is new.
     SendBufManager pool;
     const auto first = pool.GetBuf(100), second = pool.GetBuf(100), third = pool.GetBuf(100);
     EXPECT_EQ(first->size(), SendBufManager::DefaultSize);
@@ -154,6 +161,10 @@ TEST_F(FilesTest, ReleasedBufferIsReused) {
     EXPECT_EQ(pool.GetBuf(5000)->size(), 5000u);
 }
 
+TEST_F(FilesTest, DownloadWithoutAddressIsRefused) {
+    EXPECT_THROW(HttpFileLoader::Create(/*fileUrl=*/"", folder + "/downloaded"), ArgumentMissingError);
+}
+
 /// Fixture with a server. "/file" sends `content`, and "/echo" sends back the type and the text of a request.
 class HttpHelpersTest : public FilesTest {
 protected:
@@ -165,97 +176,96 @@ protected:
         });
         server.Start();
     }
-    /// Downloads a file. Returns the loader when the download has ended, successfully or not.
-    std::shared_ptr<HttpFileLoader> Load(const std::string& path) {
-        const auto loader = HttpFileLoader::Create(server.Url(path), folder + "/target");
-        loader->RegiestCompleteCallback([this] { ++completed; });
-        Finish(*loader);
-        return loader;
+    /// Starts to download "/file" to `path`.
+    std::shared_ptr<HttpFileLoader> StartDownload() const {
+        return HttpFileLoader::Create(server.Url("/file"), path);
     }
-    void Finish(HttpFileLoader& loader) {
+    /// Waits until the download has ended. Returns its error, which is empty after a success.
+    std::string Await(HttpFileLoader& loader) {
         while (loader.KeepWaiting()) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             app.RunFrame();
         }
+        return loader.ErrorMessage;
     }
-    std::string Target() const { return files::Read(folder + "/target"); }
+    std::string DownloadedBytes() const { return files::Read(path); }
 
     outside::LocalServer server;
     const std::string content = std::string(3000, 'a') + std::string(3000, 'b');
-    int completed = 0;
+    const std::string path = folder + "/downloaded";
 };
 
 TEST_F(HttpHelpersTest, ResponseReachesSuccessOrErrorCallback) {
-    Lines answers;
-    const auto good = [&](const std::string& text) { answers.push_back("good " + text); };
-    const auto bad = [&](const std::string& text) { answers.push_back("bad " + text.substr(0, 11)); };
+    std::string answer, error;
+    const auto onSuccess = [&](const std::string& text) { answer = text; };
+    const auto onError = [&](const std::string& text) { error = text; };
+    VR::HttpClient::Get(/*url=*/"", {}, onSuccess, onError);
+    EXPECT_EQ(error, "Url is Null");
 
-    VR::HttpClient::Get("", {}, good, bad);
-    EXPECT_THAT(answers, testing::ElementsAre("bad Url is Null"));
+    // A parameter without a name is left out. Parts of a value that are encoded already stay as they are.
+    error.clear();
+    VR::HttpClient::Get(server.Url("/missing"), {{"a", "1"}, {/*name=*/"", "2"}, {"b", ""}, {"c", "%20 茶"}},
+                        onSuccess, onError);
+    while (answer.empty() && error.empty()) app.RunFrame();
+    EXPECT_EQ(server.Requests().at(0).target, "/missing?a=1&b=&c=%20%20%E8%8C%B6");
+    EXPECT_EQ(answer, "");
 
-    // Parameters without a name are left out. Values are encoded, except for what is encoded already.
-    VR::HttpClient::Get(server.Url("/nowhere"), {{"a", "1"}, {"", "2"}, {"b", ""}, {"c", "%20 茶"}}, good,
-                        bad);
-    VR::HttpClient::Post(server.Url("/echo"), "{}", good, bad, 5);
-    while (answers.size() < 3) app.RunFrame();
-    EXPECT_EQ(server.Requests().at(0).target, "/nowhere?a=1&b=&c=%20%20%E8%8C%B6");
-    EXPECT_THAT(answers, testing::Contains("good application/json {}"));
+    error.clear();
+    VR::HttpClient::Post(server.Url("/echo"), "{}", onSuccess, onError, /*timeout=*/5);
+    while (answer.empty() && error.empty()) app.RunFrame();
+    EXPECT_EQ(answer, "application/json {}");
 }
 
 TEST_F(HttpHelpersTest, RetriedDownloadContinuesThePartialFile) {
     server.AddFault("/file", {.times = 1, .cutAfter = 2000});
-    const auto loader = Load("/file");
-
-    // The connection breaks after 2000 bytes.
-    EXPECT_NE(loader->ErrorMessage, "");
-    EXPECT_EQ(completed, 0);
-    const std::string partial = Target();
-    EXPECT_EQ(partial, content.substr(0, partial.size()));
+    const auto loader = StartDownload();
+    int successes = 0;
+    loader->RegiestCompleteCallback([&] { ++successes; });
+    EXPECT_NE(Await(*loader), "");
+    EXPECT_EQ(successes, 0);
+    const std::string partial = DownloadedBytes();
     EXPECT_GT(partial.size(), 0u);
+    EXPECT_EQ(partial, content.substr(0, partial.size()));
 
     loader->Retry();
-    Finish(*loader);
-    EXPECT_EQ(loader->ErrorMessage, "");
-    EXPECT_EQ(completed, 1);
+    EXPECT_EQ(Await(*loader), "");
+    EXPECT_EQ(successes, 1);
     EXPECT_EQ(loader->process, 1);
-    EXPECT_EQ(Target(), content);
+    EXPECT_EQ(DownloadedBytes(), content);
 
     // Downloading a complete file again leaves it as it is.
-    EXPECT_EQ(Load("/file")->ErrorMessage, "");
-    EXPECT_EQ(Target(), content);
-}
-
-TEST_F(HttpHelpersTest, StoppedDownloadDoesNotWriteToTheNextOnesFile) {
-    // The next download is a retry of the same loader or another loader.
-    for (const bool retries : {true, false}) {
-        files::Remove(folder + "/target");
-        server.AddFault("/file", {.times = 1, .late = std::chrono::milliseconds(100)});
-        const size_t before = server.Requests().size();
-        auto loader = HttpFileLoader::Create(server.Url("/file"), folder + "/target");
-        server.WaitForRequests(before + 1);
-        if (retries) {
-            loader->m_isDone = true;
-            loader->Retry();
-        } else {
-            loader = HttpFileLoader::Create(server.Url("/file"), folder + "/target");
-        }
-        Finish(*loader);
-        // Wait until the server has also responded to the download that was stopped.
-        std::this_thread::sleep_for(std::chrono::milliseconds(200));
-        EXPECT_EQ(loader->ErrorMessage, "");
-        EXPECT_EQ(Target(), content) << retries;
-    }
+    EXPECT_EQ(Await(*StartDownload()), "");
+    EXPECT_EQ(DownloadedBytes(), content);
 }
 
 TEST_F(HttpHelpersTest, PartialFileIsReplacedIfTheServerIgnoresRanges) {
-    files::Write(folder + "/target", "aaaa");
+    files::Write(path, content.substr(0, 4));
     server.AddFault("/file", {.ignoreRange = true});
-    EXPECT_EQ(Load("/file")->ErrorMessage, "");
-    EXPECT_EQ(Target(), content);
+    EXPECT_EQ(Await(*StartDownload()), "");
+    EXPECT_EQ(DownloadedBytes(), content);
 }
 
-TEST_F(HttpHelpersTest, DownloadWithoutAddressIsRefused) {
-    EXPECT_THROW(HttpFileLoader::Create("", "x"), ArgumentMissingError);
+TEST_F(HttpHelpersTest, StoppedDownloadDoesNotWriteToTheNextOnesFile) {
+    // The next download is a retry of the same loader, or another loader.
+    for (const bool isRetry : {true, false}) {
+        SCOPED_TRACE(isRetry ? "retry" : "another loader");
+        files::Remove(path);
+        server.AddFault("/file", {.times = 1, .late = std::chrono::milliseconds(100)});
+        const size_t earlierRequests = server.Requests().size();
+        auto loader = StartDownload();
+        server.WaitForRequests(earlierRequests + 1);
+
+        if (isRetry) {
+            loader->m_isDone = true;  // stops the download
+            loader->Retry();
+        } else {
+            loader = StartDownload();  // destroys the first loader
+        }
+        EXPECT_EQ(Await(*loader), "");
+        // Wait for the late response, too.
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        EXPECT_EQ(DownloadedBytes(), content);
+    }
 }
 
 }  // namespace engine::test

@@ -9,6 +9,7 @@
 #include "engine/base/Settings.h"
 #include "tests/engine/scene/Recorder.h"
 
+#include <atomic>
 #include <thread>
 
 namespace tea {
@@ -92,7 +93,7 @@ TEST_F(FrameworkTest, ServiceIsCreatedOnFirstUseAndKept) {
     ServiceManager::RegisterServiceByAssembly(Assembly::Of<tea::PotFetcher, tea::KeylessFetcher>("tea"));
     EXPECT_EQ(tea::createdCount, 0);
     const auto pot = ServiceManager::Get<tea::IPot>();
-    EXPECT_EQ(pot, ServiceManager::Get<tea::IPot>());
+    EXPECT_EQ(ServiceManager::Get<tea::IPot>(), pot);
     EXPECT_EQ(tea::createdCount, 1);
 
     // A fetcher without a key, here for ICup, isn't registered.
@@ -103,31 +104,38 @@ TEST_F(FrameworkTest, ServiceIsCreatedOnFirstUseAndKept) {
 
 TEST_F(FrameworkTest, InvalidServiceFetcherIsRefusedWithReason) {
     const struct {
+        const char* what;
         Assembly assembly;
         const char* error;
     } cases[] = {
-        {Assembly::Of<tea::PotFetcher, tea::PotFetcher, tea::CupFetcher>("twice"),
-         "IService tea.IPot is already registered, please check ServiceProviderAttribute on tea.PotFetcher"},
-        {Assembly::Of<tea::SaucerFetcher>("other"),
+        {"another name than that of the service", Assembly::Of<tea::SaucerFetcher>("tea"),
          "IService serviceFetcher provided does not match IService.Reference."},
-        {Assembly::Of<tea::NamelessFetcher>("nameless"),
+        {"a service without a name", Assembly::Of<tea::NamelessFetcher>("tea"),
          "IService tea.INameless does not specify ServiceReferenceAttribute!"},
-        {Assembly::Of<tea::PlainFetcher>("plain"),
+        {"a fetcher that doesn't say for which service", Assembly::Of<tea::PlainFetcher>("tea"),
          "IServiceFetcher tea.PlainFetcher has no generic argument for IService."},
     };
-    for (const auto& [assembly, error] : cases) {
-        EXPECT_EQ(ErrorOf([&] { ServiceManager::RegisterServiceByAssembly(assembly); }), error);
+    for (const auto& [what, assembly, error] : cases) {
+        EXPECT_EQ(ErrorOf([&] { ServiceManager::RegisterServiceByAssembly(assembly); }), error) << what;
     }
 
-    // In the first case, the first fetcher was registered before the error, and the last one never.
+    const std::string missingArgument = "module";
+    EXPECT_EQ(ErrorOf([] { APPFramework::Core::ServiceReferenceAttribute("", ""); }), missingArgument);
+}
+
+TEST_F(FrameworkTest, SecondFetcherForAServiceEndsTheRegistration) {
+    const Assembly assembly = Assembly::Of<tea::PotFetcher, tea::PotFetcher, tea::CupFetcher>("tea");
+    EXPECT_EQ(
+        ErrorOf([&] { ServiceManager::RegisterServiceByAssembly(assembly); }),
+        "IService tea.IPot is already registered, please check ServiceProviderAttribute on tea.PotFetcher");
+
     std::shared_ptr<tea::IPot> pot;
     std::shared_ptr<tea::ICup> cup;
     EXPECT_TRUE(ServiceManager::TryGet(pot));
     EXPECT_FALSE(ServiceManager::TryGet(cup));
-
-    // A service must name its module.
-    EXPECT_EQ(ErrorOf([] { APPFramework::Core::ServiceReferenceAttribute("", ""); }), "module");
 }
+
+// --- Singletons in a scene
 
 class Kettle : public VR::Singleton2<Kettle> {};
 class Stove : public VR::SingletonDontDestroy<Stove> {
@@ -136,113 +144,124 @@ public:
     bool foundItself = false;
 };
 
-TEST_F(FrameworkTest, SceneSingletonIsFoundOrCreated) {
+TEST_F(FrameworkTest, SingletonIsFoundOrCreated) {
     // An active component is preferred to an inactive one.
     const auto inactive = CreateInactive("inactive")->AddComponent<Kettle>();
-    SceneObject* activeObject = SceneObject::Create("active");
-    const auto active = activeObject->AddComponent<Kettle>();
+    const auto active = SceneObject::Create("active")->AddComponent<Kettle>();
     EXPECT_EQ(Kettle::Instance(), active);
-    activeObject->Destroy();
+    active->Owner().Destroy();
     EXPECT_EQ(Kettle::Instance(), inactive);
 
-    // Without any, Instance() creates one.
     inactive->Owner().Destroy();
     EXPECT_EQ(Kettle::Instance()->Owner().Name(), "(singleton) engine.test.Kettle");
+}
 
-    // Of the created ones, only a SingletonDontDestroy survives the next scene. It can already use Instance()
-    // in its OnCreated().
+TEST_F(FrameworkTest, OnlySingletonDontDestroySurvivesTheNextScene) {
+    Kettle::Instance();
     Stove* stove = Stove::Instance();
-    EXPECT_TRUE(stove->foundItself);
+    EXPECT_TRUE(stove->foundItself);  // Instance() already works in OnCreated()
     app.GetScenes().Open("next", JsonData::Object(), SceneMode::Single);
     EXPECT_FALSE(Kettle::IsInstanceValid());
     EXPECT_EQ(Stove::Instance(), stove);
 }
 
-TEST_F(FrameworkTest, LoomLimitsItsWorkersAndRunsTheirMainThreadCalls) {
-    VR::Loom::Current();
-    std::atomic<int> done{0}, errors{0}, running{0}, mostRunning{0};
-    // Each worker logs its error at the very end. Count the errors too, so that this test's variables exist
-    // until all workers have ended.
-    const Logger::Sink sink = Logger::Shared().SetSink([&](Severity, std::string_view) { ++errors; });
+// --- Threads and messages
+
+TEST_F(FrameworkTest, LoomLimitsItsWorkersAndContinuesAfterTheirErrors) {
+    std::atomic<int> running{0}, loggedErrors{0};
+    std::atomic<bool> wereTooMany{false};
+    const Logger::Sink sink = Logger::Shared().SetSink([&](Severity, std::string_view) { ++loggedErrors; });
+    int mainThreadCalls = 0;
     for (int i = 0; i < 20; ++i) {
         VR::Loom::RunAsync([&] {
-            mostRunning = std::max(mostRunning.load(), ++running);
+            if (++running > VR::Loom::maxThreads) wereTooMany = true;
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
             --running;
-            VR::Loom::QueueOnMainThread([&] { ++done; });
-            throw std::runtime_error("ends only this one");
+            VR::Loom::QueueOnMainThread([&] { ++mainThreadCalls; });
+            throw std::runtime_error("spilt");
         });
     }
-    while (done < 20 || errors < 20) app.RunFrame();
+    while (mainThreadCalls < 20 || loggedErrors < 20) app.RunFrame();
     Logger::Shared().SetSink(sink);
-    EXPECT_LE(mostRunning, VR::Loom::maxThreads);
+    EXPECT_FALSE(wereTooMany.load());
 }
 
 TEST_F(FrameworkTest, EventManagerRemovesOnlyItsOwnListeners) {
     APPFramework::Impl::EventManager manager;
-    APPFramework::Impl::InternalEventManager other;
-    Lines heard;
-    const APPFramework::Protocol::MessageHandler handler = [&](const Message& m) {
-        heard.push_back(m.payload.Empty() ? "-" : *m.payload.Get<std::string>());
-    };
-    manager.AddListener("tea", handler, true);
-    // This doesn't remove the listener of `manager`.
-    other.ClearAllMessage(true);
+    APPFramework::Impl::InternalEventManager otherManager;
+    int calls = 0;
+    const APPFramework::Protocol::MessageHandler listener = [&](const Message&) { ++calls; };
+    manager.AddListener("tea", listener, /*immediate=*/true);
 
-    // One message at once, and one with a text after 1.5 seconds.
-    manager.SendMessage("tea");
-    manager.SendMessageData("tea", "late", 1.5f);
-    app.RunFrame(1);
-    app.RunFrame(1);
-    EXPECT_THAT(heard, ElementsAre("-", "late"));
+    otherManager.ClearAllMessage(/*immediate=*/true);
+    otherManager.SendMessage("tea");
+    EXPECT_EQ(calls, 1);
 
-    // After `manager` has removed its listener, nobody gets the next message.
-    manager.ClearAllMessage(true);
-    other.SendMessage("tea");
-    EXPECT_EQ(heard.size(), 2u);
+    manager.ClearAllMessage(/*immediate=*/true);
+    otherManager.SendMessage("tea");
+    EXPECT_EQ(calls, 1);
 }
+
+TEST_F(FrameworkTest, MessageArrivesWithItsTextAfterTheDelay) {
+    APPFramework::Impl::EventManager manager;
+    Lines texts;
+    const APPFramework::Protocol::MessageHandler listener = [&](const Message& message) {
+        texts.push_back(message.payload.Empty() ? "no text" : *message.payload.Get<std::string>());
+    };
+    manager.AddListener("tea", listener, /*immediate=*/true);
+    manager.SendMessageData("tea", "green", /*delay=*/1.5f);
+    manager.SendMessage("tea");
+    app.RunFrame(1);
+    EXPECT_THAT(texts, ElementsAre("no text"));
+    app.RunFrame(1);
+    EXPECT_THAT(texts, ElementsAre("no text", "green"));
+}
+
+// --- Log lines and numbers
 
 TEST_F(FrameworkTest, LogLinesHaveTimeAndTagAndObeyTheFilters) {
     Lines lines;
-    const auto sink =
+    const Logger::Sink sink =
         Logger::Shared().SetSink([&](Severity, std::string_view line) { lines.emplace_back(line); });
     LoggerUtils::Log("hello", "Vask", LoggerUtils::red);
-    // Only warnings and errors.
+
     LoggerUtils::SetFilterLogType(Severity::Warning);
-    LoggerUtils::Log("filtered");
-    LoggerUtils::LogWarning("plain");
-    // Nothing at all.
+    LoggerUtils::Log("dropped");
+    LoggerUtils::LogWarning("warning");
+
     LoggerUtils::SetLogEnabled(false);
-    LoggerUtils::LogError("off");
-    // Everything again.
+    LoggerUtils::LogError("dropped");
+
     LoggerUtils::SetLogEnabled(true);
     LoggerUtils::SetFilterLogType(Severity::Log);
     VR::DebugWrapper::Log();
     Logger::Shared().SetSink(sink);
 
-    ASSERT_EQ(lines.size(), 3u);
-    EXPECT_THAT(lines[0],
-                testing::MatchesRegex("\\[..:..:..\\] <b><color=red>\\[Vask\\]</color></b>: hello"));
-    EXPECT_THAT(lines[1], testing::MatchesRegex("\\[..:..:..\\]: plain"));
-    EXPECT_EQ(lines[2], "[DebugWrapper] ");
+    using testing::MatchesRegex;
+    EXPECT_THAT(lines, ElementsAre(MatchesRegex("\\[..:..:..\\] <b><color=red>\\[Vask\\]</color></b>: hello"),
+                                   MatchesRegex("\\[..:..:..\\]: warning"), "[DebugWrapper] "));
 }
 
-TEST_F(FrameworkTest, UnreadableNumberGivesDefaultAndIsLogged) {
+TEST_F(FrameworkTest, NumberIsReadFromTextJsonAndOtherNumbers) {
     using APPFramework::Utility::Utils;
-    EXPECT_EQ(Utils::TryParseInt(" 42 "), 42);
-    EXPECT_EQ(Utils::TryParseIntDefault("abc", 7), 7);
-    EXPECT_EQ(Utils::TryParseLong({}), 0);
-
-    // Values that aren't text are converted to text first.
     const JsonData json = JsonData::Parse(R"({"id":"18446744073709551615","half":0.5})");
+    EXPECT_EQ(Utils::TryParseInt(" 42 "), 42);
     EXPECT_EQ(Utils::TryParseUlong(json.GetValue("id")), UINT64_MAX);
     EXPECT_EQ(Utils::TryParseFloat(json.At("half")), 0.5f);
     EXPECT_EQ(Utils::TryParseInt(7u), 7);
-    EXPECT_EQ(Utils::TryParseIntDefault(json.GetValue("absent"), 7), 7);
+}
 
-    // Only "abc" and the missing text are logged. A missing JSON node just gives the default.
-    ASSERT_EQ(log.size(), 2u);
-    EXPECT_THAT(log[0], testing::EndsWith(": @WARNING ParseIntError:abc"));
+TEST_F(FrameworkTest, UnreadableNumberIsReplacedByTheFallback) {
+    using APPFramework::Utility::Utils;
+    const JsonData json = JsonData::Object();
+    EXPECT_EQ(Utils::TryParseIntDefault(json.GetValue("missing"), /*fallback=*/7), 7);
+    EXPECT_THAT(log, ElementsAre());
+
+    // Only texts without a number are logged.
+    EXPECT_EQ(Utils::TryParseIntDefault("abc", /*fallback=*/7), 7);
+    const Utils::Text noText = std::nullopt;
+    EXPECT_EQ(Utils::TryParseLong(noText), 0);
+    EXPECT_THAT(log, ElementsAre(testing::EndsWith(": @WARNING ParseIntError:abc"), testing::_));
 }
 
 TEST_F(FrameworkTest, RatioIsFormattedAsPercentageWithOneDecimal) {

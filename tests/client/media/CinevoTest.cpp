@@ -18,7 +18,7 @@ protected:
         player = screen->AddComponent<PlayerCinevo>();
         player->url = FILMS "/Silent.mp4";
         player->OnReady = [this] { events.push_back("ready"); };
-        player->OnResize = [this] { events.push_back("size"); };
+        player->OnResize = [this] { events.push_back("new size"); };
         player->OnEnd = [this] { events.push_back("end"); };
         player->OnVideoError = [this](int32_t code) { events.push_back("error " + engine::ToText(code)); };
     }
@@ -27,23 +27,28 @@ protected:
     bool AwaitState(MediaState state) {
         return app.RunUntil([&] { return player->GetCurrentState() == state; });
     }
-    /// Returns whether the film's position advances. `expected` is the expected result: false
-    /// shortens the wait.
-    bool PositionAdvances(bool expected = true) {
-        for (int i = 0; i < 5; ++i) app.RunFrame();
-        const int32_t before = player->GetCurrentPosition();
-        return app.RunUntil([&] { return player->GetCurrentPosition() > before; }, expected ? 20000 : 300);
-    }
+    /// Waits until the film's position has advanced.
+    bool PositionAdvances() { return AdvancesWithin(20000); }
+    /// Waits for a moment. Returns whether the film's position has stayed the same.
+    bool PositionStays() { return !AdvancesWithin(300); }
 
     SceneObject* screen;
     engine::Ref<PlayerCinevo> player;
     /// The player's events, for example "ready" or "error 100".
     Lines events;
+
+private:
+    bool AdvancesWithin(int frames) {
+        // A call that has just been made needs a few frames to take effect.
+        for (int i = 0; i < 5; ++i) app.RunFrame();
+        const int32_t before = player->GetCurrentPosition();
+        return app.RunUntil([&] { return player->GetCurrentPosition() > before; }, frames);
+    }
 };
 
 TEST_F(CinevoTest, FilmOpensByItselfAndPlaysOnRequest) {
     ASSERT_TRUE(AwaitState(MediaState::READY));
-    EXPECT_FALSE(PositionAdvances(false));
+    EXPECT_TRUE(PositionStays());
     EXPECT_GT(player->GetVideoWidth(), 0);
     EXPECT_TRUE(player->GetVideoTexture());
 
@@ -52,7 +57,7 @@ TEST_F(CinevoTest, FilmOpensByItselfAndPlaysOnRequest) {
     EXPECT_EQ(player->GetCurrentState(), MediaState::PLAYING);
 
     player->Pause();
-    EXPECT_FALSE(PositionAdvances(false));
+    EXPECT_TRUE(PositionStays());
     EXPECT_EQ(player->GetCurrentState(), MediaState::PAUSED);
 
     player->UnLoad();
@@ -60,7 +65,7 @@ TEST_F(CinevoTest, FilmOpensByItselfAndPlaysOnRequest) {
     app.RunFrame();
     EXPECT_FALSE(player->GetVideoTexture());
 
-    // Calls that are made before the film is open take effect when it's open.
+    // These calls open the film again, and take effect when it's open.
     player->SeekTo(2000);
     player->Play();
     ASSERT_TRUE(AwaitState(MediaState::PLAYING));
@@ -68,15 +73,15 @@ TEST_F(CinevoTest, FilmOpensByItselfAndPlaysOnRequest) {
     EXPECT_TRUE(PositionAdvances());
 }
 
-TEST_F(CinevoTest, FilmOpensOnlyIfItsAddressIsAllowed) {
-    Lines asked;
+TEST_F(CinevoTest, FilmWithForbiddenAddressFails) {
+    Lines checkedAddresses;
     player->allows = [&](const std::string& address) {
-        asked.push_back(address);
+        checkedAddresses.push_back(address);
         return false;
     };
     player->Load("http://127.0.0.1/a.mp4");
     ASSERT_TRUE(AwaitState(MediaState::ERROR));
-    EXPECT_THAT(asked, ElementsAre("http://127.0.0.1/a.mp4"));
+    EXPECT_THAT(checkedAddresses, ElementsAre("http://127.0.0.1/a.mp4"));
 }
 
 TEST_F(CinevoTest, FilmPausesWhileHiddenAndResumesOnlyIfItWasPlaying) {
@@ -92,11 +97,11 @@ TEST_F(CinevoTest, FilmPausesWhileHiddenAndResumesOnlyIfItWasPlaying) {
         for (const bool wasPlaying : {true, false}) {
             SCOPED_TRACE(engine::Format("{0}, was playing {1}", way.name, wasPlaying));
             wasPlaying ? player->Play() : player->Pause();
-            EXPECT_EQ(PositionAdvances(wasPlaying), wasPlaying);
+            EXPECT_TRUE(wasPlaying ? PositionAdvances() : PositionStays());
             way.hide();
-            EXPECT_FALSE(PositionAdvances(false));
+            EXPECT_TRUE(PositionStays());
             way.show();
-            EXPECT_EQ(PositionAdvances(wasPlaying), wasPlaying);
+            EXPECT_TRUE(wasPlaying ? PositionAdvances() : PositionStays());
         }
     }
 
@@ -122,13 +127,13 @@ TEST_F(CinevoTest, SeekBeyondTheEndEndsTheFilmAndPlayRestartsIt) {
 
     player->Play();
     EXPECT_TRUE(PositionAdvances());
-    EXPECT_LT(player->GetCurrentPosition(), player->GetDuration() - 500);
+    EXPECT_LT(player->GetCurrentPosition(), player->GetDuration() - 500);  // not near the end any more
 }
 
 TEST_F(CinevoTest, MissingFilmRaisesAnErrorAndTheNextOnePlays) {
     player->url = FILMS "/None.mp4";
     ASSERT_TRUE(AwaitState(MediaState::ERROR));
-    EXPECT_THAT(events, ElementsAre("error 100"));
+    EXPECT_THAT(events, ElementsAre("error 100"));  // the film couldn't be opened
 
     player->autoPlay = true;
     player->Load(FILMS "/Silent.mp4");
@@ -136,7 +141,7 @@ TEST_F(CinevoTest, MissingFilmRaisesAnErrorAndTheNextOnePlays) {
     EXPECT_TRUE(AwaitState(MediaState::PLAYING));
 }
 
-TEST_F(CinevoTest, PictureFollowsAChangeOfTheFilmsSize) {
+TEST_F(CinevoTest, TextureGetsNewSizeWhenFilmChangesItsSize) {
     // The size of the pictures changes in the middle of this film.
     player->url = FILMS "/NewSize.ts";
     player->autoPlay = true;
@@ -145,7 +150,7 @@ TEST_F(CinevoTest, PictureFollowsAChangeOfTheFilmsSize) {
     const int before = player->GetVideoTexture()->Width();
     EXPECT_EQ(before, player->GetVideoWidth());
 
-    ASSERT_TRUE(app.RunUntil([&] { return events.back() == "size"; }));
+    ASSERT_TRUE(app.RunUntil([&] { return events.back() == "new size"; }));
     app.RunFrame();
     EXPECT_NE(player->GetVideoTexture()->Width(), before);
     EXPECT_EQ(player->GetVideoTexture()->Width(), player->GetVideoWidth());

@@ -12,7 +12,7 @@ namespace Vidmo {
 /// Fake of the media player in the device's SDK. It does nothing by itself: tests change its state and send
 /// its reports. `calls` has what the client has called, except for queries and for settings that change in
 /// each frame.
-struct FakeCloudPlayer {
+struct FakeSdkPlayer {
     int32_t state = STATE_IDLE, texture = 0, width = 0, height = 0;
     int64_t duration = 60000, position = 0;
     float yaw = -1, pitch = -1;
@@ -30,7 +30,7 @@ struct FakeCloudPlayer {
 /// Replaces the SDK's media player for one test. Its players do nothing until the test changes their state.
 class FakeSdk {
 public:
-    using Players = std::vector<std::shared_ptr<FakeCloudPlayer>>;
+    using Players = std::vector<std::shared_ptr<FakeSdkPlayer>>;
 
     FakeSdk() {
         // Load the device's Java classes now, so that the ones below replace them.
@@ -41,16 +41,17 @@ public:
                                       }}});
         engine::java::RegisterClass("com.telvo.cloud.media.player.TLCloudMediaPlayer",
                                     {{"new", [players = players](const engine::JavaArguments&) {
-                                          players->push_back(std::make_shared<FakeCloudPlayer>());
+                                          players->push_back(std::make_shared<FakeSdkPlayer>());
                                           return engine::JavaValue(Make(players->back()));
                                       }}});
     }
-    FakeCloudPlayer& Last() { return *players->back(); }
+    /// Returns the player that the client has created last.
+    FakeSdkPlayer& LastPlayer() { return *players->back(); }
 
     const std::shared_ptr<Players> players = std::make_shared<Players>();
 
 private:
-    static engine::JavaObject Make(const std::shared_ptr<FakeCloudPlayer>& p) {
+    static engine::JavaObject Make(const std::shared_ptr<FakeSdkPlayer>& p) {
         using engine::JavaArguments;
         using engine::JavaValue;
         engine::JavaObject::Methods methods;
@@ -64,14 +65,16 @@ private:
                 }
             };
         };
-        using P = FakeCloudPlayer;
+        using P = FakeSdkPlayer;
         using A = const JavaArguments&;
         on("setOnInfoListener", [](P& p, A with) { p.onInfo = with.At<engine::JavaObject>(0); });
         on("setOnErrorListener", [](P& p, A with) { p.onError = with.At<engine::JavaObject>(0); });
         on("setOnSEIListener", [](P& p, A with) { p.onSei = with.At<engine::JavaObject>(0); });
         on("setOption", [](P& p, A with) {
-            p.calls.push_back(engine::Format("option {0} {1} {2}", with.At<int32_t>(0),
-                                             with.At<std::string>(1), with.At<int64_t>(2)));
+            constexpr int32_t PlayerCategory = 4;
+            const char* category = with.At<int32_t>(0) == PlayerCategory ? "player" : "other";
+            p.calls.push_back(
+                engine::Format("{0} option {1} {2}", category, with.At<std::string>(1), with.At<int64_t>(2)));
         });
         on("setDataSource", [](P& p, A with) { p.calls.push_back("open " + with.At<std::string>(0)); });
         on("prepareAsyncOrbix", [](P& p, A) {

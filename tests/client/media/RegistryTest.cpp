@@ -19,8 +19,7 @@ using PlayerType = Protocol::IMediaPlayerManager::PlayerType;
 
 using RegistryTest = engine::test::SceneTest;
 
-/// A player that shows a still picture. `turned` tells whether the picture is upside down. "missing.mp4"
-/// can't be loaded, and "slow.mp4" never finishes loading.
+/// A player that shows a still picture. "missing.mp4" can't be loaded, and "slow.mp4" never finishes loading.
 class StillPlayer : public MediaPlayer {
 public:
     void Load(const std::string& address) override {
@@ -41,7 +40,7 @@ public:
     int32_t GetCurrentPosition() override { return 0; }
     MediaState GetCurrentState() override { return state; }
     engine::Asset<engine::Texture> GetVideoTexture() override { return picture; }
-    bool RequiresVerticalFlip() override { return turned; }
+    bool RequiresVerticalFlip() override { return isUpsideDown; }
     void LoadWithSeek(const std::string&, int64_t) override {}
     void SetWanosEnable(bool) override {}
     void SetWanosConfig(const std::string&) override {}
@@ -52,7 +51,7 @@ public:
 
     std::string loaded;
     engine::Asset<engine::Texture> picture;
-    bool turned = false;
+    bool isUpsideDown = false;
     MediaState state = MediaState::READY;
 };
 
@@ -84,12 +83,13 @@ void OfferStillPlayers() {
 
 TEST_F(RegistryTest, UnknownProviderIsReplacedByTheDefault) {
     RegisterMediaTypes();
-    // Without a valid default either, Cinevo is used.
+    // The requested provider is used if it exists, otherwise the default one, and if that doesn't exist
+    // either, Cinevo.
     const struct {
         const char *requested, *byDefault, *player;
-    } cases[]{{"Vidmo_Audio", "", "AudioVidmo"},   {"", "", "PlayerCinevo"},
-              {"vidmo", "", "PlayerCinevo"},       {"Tape", "Vidmo", "PlayerVidmo"},
-              {"Cinevo", "Vidmo", "PlayerCinevo"}, {"Tape", "Disc", "PlayerCinevo"}};
+    } cases[]{{"Vidmo_Audio", "", "AudioVidmo"}, {"Cinevo", "Vidmo", "PlayerCinevo"},
+              {"Tape", "Vidmo", "PlayerVidmo"},  {"Tape", "Disc", "PlayerCinevo"},
+              {"", "", "PlayerCinevo"},          {"vidmo", "", "PlayerCinevo"}};  // names are case-sensitive
     for (const auto& c : cases) {
         MediaPlayerManager manager;
         manager.SetDefaultProvider(c.byDefault);
@@ -132,28 +132,31 @@ TEST_F(RegistryTest, PictureAppearsUprightOnMeshesAndImages) {
     mesh->SetSharedMaterial(shared);
     const auto image = screen->AddComponent<engine::ui::RawImage>();
     const auto player = screen->AddComponent<StillPlayer>();
-    // One of the targets doesn't exist any more.
-    SceneObject* gone = SceneObject::Create("Gone");
-    player->targets = {gone, screen};
-    gone->Destroy();
-
-    // The player has no picture yet.
+    SceneObject* destroyed = SceneObject::Create("Destroyed");
+    player->targets = {destroyed, screen};
+    destroyed->Destroy();
     player->UpdateRenderTarget();
-    EXPECT_FALSE(image->Picture());
+    EXPECT_FALSE(image->Picture());  // there is none yet
 
+    // A picture that is upside down is turned by a height of -1.
+    const struct {
+        bool isUpsideDown;
+        engine::Vector2 scale, offset;
+        engine::Rectangle part;
+    } cases[]{{true, {1, -1}, {0, 1}, {0, 1, 1, -1}}, {false, {1, 1}, {0, 0}, {0, 0, 1, 1}}};
     player->picture = engine::Asset<engine::Texture>::Make(2, 2);
-    for (const bool turned : {true, false}) {
-        player->turned = turned;
+    for (const auto& c : cases) {
+        player->isUpsideDown = c.isUpsideDown;
         player->UpdateRenderTarget();
         const auto material = mesh->SharedMaterial();
         EXPECT_EQ(material->MainTexture(), player->picture);
-        EXPECT_EQ(material->TextureScale("_MainTex"), (engine::Vector2{1, turned ? -1.0f : 1.0f}));
-        EXPECT_EQ(material->TextureOffset("_MainTex"), (engine::Vector2{0, turned ? 1.0f : 0.0f}));
+        EXPECT_EQ(material->TextureScale("_MainTex"), c.scale);
+        EXPECT_EQ(material->TextureOffset("_MainTex"), c.offset);
         EXPECT_EQ(image->Picture(), player->picture);
-        EXPECT_EQ(image->UvRect(), turned ? engine::Rectangle(0, 1, 1, -1) : engine::Rectangle(0, 0, 1, 1));
+        EXPECT_EQ(image->UvRect(), c.part);
     }
 
-    // The mesh got its own copy of the material, so that other meshes with the same material don't change.
+    // Other meshes with the same material don't show the picture.
     EXPECT_FALSE(shared->MainTexture());
 }
 
@@ -162,18 +165,18 @@ TEST_F(RegistryTest, MetaPlayerControlsItsPlayerAndPassesItsErrorsOn) {
     SceneObject* screen = SceneObject::Create("Screen");
     const auto meta = screen->AddComponent<MetaMediaPlayer>();
     meta->preferredProvider = "Still";
+    std::vector<int32_t> errors;
+    meta->OnVideoError = [&](int32_t code) { errors.push_back(code); };
+
+    // Before the first frame, which creates the player, calls do nothing.
     meta->Play();
     EXPECT_EQ(meta->GetCurrentState(), MediaState::NOT_READY);
-
-    // The first frame creates the real player.
-    int32_t error = 0;
-    meta->OnVideoError = [&](int32_t code) { error += code; };
     app.RunFrame();
     StillPlayer& player = *screen->GetComponent<StillPlayer>();
     player.OnVideoError.Raise(200);
-    EXPECT_EQ(error, 200);
+    EXPECT_THAT(errors, testing::ElementsAre(200));
 
-    // That player follows calls and changed fields.
+    // The player follows calls and changed fields.
     meta->Load("a.mp4");
     EXPECT_EQ(player.loaded, "a.mp4");
     meta->url = "b.mp4";
@@ -181,110 +184,125 @@ TEST_F(RegistryTest, MetaPlayerControlsItsPlayerAndPassesItsErrorsOn) {
     app.RunFrame();
     EXPECT_EQ(player.url, "b.mp4");
     EXPECT_TRUE(player.loop);
+
     meta->SetEnabled(false);
     EXPECT_FALSE(player.Enabled());
     meta->Remove();
     EXPECT_FALSE(screen->GetComponent<StillPlayer>());
 }
 
-TEST_F(RegistryTest, FilmScreenIsDarkWithoutPictureAndReopensItsFilmAfterAnError) {
-    OfferStillPlayers();
-    SceneObject* object = SceneObject::Create("Screen");
-    const auto screen = object->AddComponent<VR::Vask::FilmScreen>();
-    screen->preferredProvider = "Still";
-    screen->Load("a.mp4");
-    app.RunFrame();
-    StillPlayer& player = *object->GetComponent<StillPlayer>();
-    const auto isLit = [&] {
-        return object->GetComponent<engine::MeshRenderer>()->SharedMaterial()->ColourOrDefault("_Color").r >
-               0.9f;
-    };
-    EXPECT_EQ(player.url, "a.mp4");
-    EXPECT_TRUE(player.autoPlay);
-    EXPECT_TRUE(player.useOrbixAudio);
-    EXPECT_FALSE(isLit());
+/// Fixture with a FilmScreen for the film "a.mp4", and with the player that the screen has created.
+class FilmScreenTest : public engine::test::SceneTest {
+protected:
+    FilmScreenTest() {
+        OfferStillPlayers();
+        screen->preferredProvider = "Still";
+        screen->Load("a.mp4");
+        app.RunFrame();
+        player = screen->GetComponent<StillPlayer>();
+    }
 
-    player.picture = engine::Asset<engine::Texture>::Make(2, 2);
+    const engine::Ref<VR::Vask::FilmScreen> screen =
+        SceneObject::Create("Screen")->AddComponent<VR::Vask::FilmScreen>();
+    engine::Ref<StillPlayer> player;
+};
+
+TEST_F(FilmScreenTest, ScreenIsDarkWithoutPictureAndReopensItsFilmAfterAnError) {
+    EXPECT_EQ(player->url, "a.mp4");
+    EXPECT_TRUE(player->autoPlay);
+    EXPECT_TRUE(player->useOrbixAudio);
+
+    const auto isLit = [&] {
+        const auto material = screen->GetComponent<engine::MeshRenderer>()->SharedMaterial();
+        return material->ColourOrDefault("_Color").r > 0.9f;
+    };
+    EXPECT_FALSE(isLit());
+    player->picture = engine::Asset<engine::Texture>::Make(2, 2);
     app.RunFrame();
     EXPECT_TRUE(isLit());
-
-    player.picture = nullptr;
-    player.state = MediaState::ERROR;
+    player->picture = nullptr;
+    player->state = MediaState::ERROR;
     app.RunFrame();
     EXPECT_FALSE(isLit());
 
     // The screen loads the film again 10 seconds after the error.
-    EXPECT_EQ(player.loaded, "");
-    for (int i = 0; i < 11; ++i) app.RunFrame(1);
-    EXPECT_EQ(player.loaded, "a.mp4");
+    for (int second = 0; second < 9; ++second) app.RunFrame(1);
+    EXPECT_EQ(player->loaded, "");
+    for (int second = 9; second < 12; ++second) app.RunFrame(1);
+    EXPECT_EQ(player->loaded, "a.mp4");
 }
 
-TEST_F(RegistryTest, HallReturnsToItsLastStreamIfTheNextOneFails) {
-    using namespace VR::Vask::Conference;
-    OfferStillPlayers();
-    SceneObject* object = SceneObject::Create("Hall");
-    const auto screen = object->AddComponent<MovieTexture>();
-    screen->preferredProvider = "Still";
-    const auto hall = object->AddComponent<ReelcastPlayer>();
-    const auto streams = std::make_shared<MetaCore::VarPool>();
-    streams->AllVars["usr.media.uri"] = std::make_shared<MetaCore::VarObj>(
-        std::string(
-            R"({"Single":{"original":{"4096*2048":"film.mp4","3840*1920":"missing.mp4","2048*1024":"slow.mp4"}}})"),
-        true, true, true);
-    hall->ReceiveVarPool(streams, 1);
-    app.RunFrame();
-    // The server offers a stream that works, one that fails, and one that never finishes loading.
-    constexpr auto Working = StreamResolutionMode::HIGH360, Missing = StreamResolutionMode::MEDIUM360,
-                   Slow = StreamResolutionMode::LOW360;
-    const auto switchAndCountFailures = [&](StreamResolutionMode size) {
-        log.clear();
-        hall->SwitchStreamingUrl(StreamViewMode::SINGLE, StreamAudioMode::ORIGINAL, size);
-        for (int i = 0; i < 20; ++i) app.RunFrame(1);
-        return std::ranges::count(log, "[Vask] Load Url Failed");
-    };
-    const StillPlayer& player = *object->GetComponent<StillPlayer>();
-
-    // The hall tries each stream up to three times. At first, there is none to go back to.
-    EXPECT_EQ(switchAndCountFailures(Missing), 3);
-    EXPECT_EQ(player.loaded, "missing.mp4");
-
-    EXPECT_EQ(switchAndCountFailures(Working), 0);
-    EXPECT_EQ(player.loaded, "film.mp4");
-    EXPECT_EQ(switchAndCountFailures(Missing), 3);
-    EXPECT_EQ(player.loaded, "film.mp4");
-    EXPECT_EQ(hall->change.streamingUrl(), "film.mp4");
-
-    // After an error, `screen` usually opens its film again by itself. `hall`, which controls this screen,
-    // turns that off while it tries to open a stream.
-    switchAndCountFailures(Slow);
-    EXPECT_FALSE(screen->retriesAfterError);
-    object->SetActive(false);
-    EXPECT_TRUE(screen->retriesAfterError);
-}
-
-TEST_F(RegistryTest, FilmScreenOnlyPlaysFromAllowedHosts) {
-    OfferStillPlayers();
-    SceneObject* object = SceneObject::Create("Screen");
-    const auto screen = object->AddComponent<VR::Vask::FilmScreen>();
-    screen->preferredProvider = "Still";
-    app.RunFrame();
-    StillPlayer& player = *object->GetComponent<StillPlayer>();
-
-    // The player gets the hosts that are allowed when it loads. Later changes don't matter.
-    std::vector<std::string>& hosts = VR::Vask::GlobalData::Instance().PlayerWhiteDomains;
-    hosts = {"films.test"};
+TEST_F(FilmScreenTest, ScreenOnlyPlaysFromAllowedHosts) {
+    // The player keeps the hosts that are allowed when it loads the film.
+    std::vector<std::string>& allowedHosts = VR::Vask::GlobalData::Instance().PlayerWhiteDomains;
+    allowedHosts = {"films.test"};
     screen->Load("https://films.test/a.mp4");
-    hosts.clear();
-    EXPECT_EQ(player.loaded, "https://films.test/a.mp4");
-    EXPECT_TRUE(player.allows("https://films.test/part.ts"));
-    EXPECT_FALSE(player.allows("https://evil.test/part.ts"));
+    allowedHosts.clear();  // an empty list allows all hosts
+    EXPECT_EQ(player->loaded, "https://films.test/a.mp4");
+    EXPECT_TRUE(player->allows("https://films.test/part.ts"));
+    EXPECT_FALSE(player->allows("https://evil.test/part.ts"));
 
     // A film from another host isn't loaded. The log shows its address without secrets.
-    hosts = {"films.test"};
+    allowedHosts = {"films.test"};
     screen->Load("https://me:secret@evil.test/a.mp4?key=secret");
-    hosts.clear();
-    EXPECT_EQ(player.loaded, "https://films.test/a.mp4");
+    allowedHosts.clear();
+    EXPECT_EQ(player->loaded, "https://films.test/a.mp4");
     EXPECT_EQ(log, Lines{"Screen isn't allowed to play https://evil.test/a.mp4"});
+}
+
+/// Fixture with the screen of a hall, which can show three streams. They differ in resolution.
+class HallScreenTest : public engine::test::SceneTest {
+protected:
+    using Resolution = VR::Vask::Conference::StreamResolutionMode;
+    static constexpr Resolution Working = Resolution::HIGH360, Missing = Resolution::MEDIUM360,
+                                Slow = Resolution::LOW360;
+
+    HallScreenTest() {
+        OfferStillPlayers();
+        screen->preferredProvider = "Still";
+        // The server sends the addresses of the streams in this variable.
+        const auto addresses = std::make_shared<MetaCore::VarObj>();
+        addresses->Var = std::string(R"({"Single": {"original": {
+            "4096*2048": "working.mp4", "3840*1920": "missing.mp4", "2048*1024": "slow.mp4"}}})");
+        const auto variables = std::make_shared<MetaCore::VarPool>();
+        variables->AllVars["usr.media.uri"] = addresses;
+        hall->ReceiveVarPool(variables, /*timeStamp=*/0);
+        app.RunFrame();
+    }
+    /// Switches to a stream, and waits for 20 seconds. Returns how often loading a stream has failed.
+    int64_t SwitchAndCountFailures(Resolution resolution) {
+        using namespace VR::Vask::Conference;
+        log.clear();
+        hall->SwitchStreamingUrl(StreamViewMode::SINGLE, StreamAudioMode::ORIGINAL, resolution);
+        for (int second = 0; second < 20; ++second) app.RunFrame(1);
+        return std::ranges::count(log, "[Vask] Load Url Failed");
+    }
+    /// Returns the address that the screen's player has loaded last.
+    std::string LoadedAddress() { return object->GetComponent<StillPlayer>()->loaded; }
+
+    SceneObject* const object = SceneObject::Create("Hall");
+    const engine::Ref<VR::Vask::Conference::MovieTexture> screen =
+        object->AddComponent<VR::Vask::Conference::MovieTexture>();
+    const engine::Ref<VR::Vask::Conference::ReelcastPlayer> hall =
+        object->AddComponent<VR::Vask::Conference::ReelcastPlayer>();
+};
+
+TEST_F(HallScreenTest, HallReturnsToItsLastStreamIfTheNextOneFails) {
+    // A missing stream is tried three times. At first, there is none to go back to.
+    EXPECT_EQ(SwitchAndCountFailures(Missing), 3);
+    EXPECT_EQ(LoadedAddress(), "missing.mp4");
+
+    EXPECT_EQ(SwitchAndCountFailures(Working), 0);
+    EXPECT_EQ(LoadedAddress(), "working.mp4");
+    EXPECT_EQ(SwitchAndCountFailures(Missing), 3);
+    EXPECT_EQ(LoadedAddress(), "working.mp4");
+    EXPECT_EQ(hall->change.streamingUrl(), "working.mp4");
+
+    // The screen doesn't open its film again by itself while the hall loads a stream.
+    SwitchAndCountFailures(Slow);
+    EXPECT_FALSE(screen->retriesAfterError);
+    object->SetActive(false);  // stops the loading
+    EXPECT_TRUE(screen->retriesAfterError);
 }
 
 TEST_F(RegistryTest, UrlsAreEqualIfTheyLeadToTheSameFile) {

@@ -38,46 +38,60 @@ protected:
         engine::Settings::Get() = {};
     }
 
-    /// Loads a film, and lets the SDK's player open, prepare and start it, as a real one does by itself.
-    FakeCloudPlayer& StartFilm() {
+    /// Plays "http://films/a.mp4".
+    FakeSdkPlayer& StartFilm() {
         player->autoPlay = true;
         player->Load("http://films/a.mp4");
         app.RunFrame();
-        FakeCloudPlayer& cloud = sdk.Last();
-        cloud.SetState(STATE_STARTED);
-        SendReports(cloud, {MSG_PREPARED});
-        cloud.TakeCalls();
-        return cloud;
+        FinishPreparing();
+        sdk.LastPlayer().TakeCalls();
+        return sdk.LastPlayer();
     }
-    /// Sends these reports, then runs some frames, because each report is handled in a frame of its own.
-    void SendReports(FakeCloudPlayer& cloud, std::initializer_list<int32_t> reports) {
-        for (const int32_t report : reports) cloud.Report(report);
+    /// Lets the SDK's player finish preparing the film that it has opened. It then starts the film by itself.
+    void FinishPreparing() {
+        sdk.LastPlayer().SetState(STATE_STARTED);
+        SendReports({MSG_PREPARED});
+    }
+    /// Sends these reports of the SDK's player, then runs some frames, because each report is handled in a
+    /// frame of its own.
+    void SendReports(std::initializer_list<int32_t> reports) {
+        for (const int32_t report : reports) sdk.LastPlayer().Report(report);
         for (int i = 0; i < 4; ++i) app.RunFrame();
     }
     /// Lets the SDK's player do what the client has asked for. Returns whether it plays afterwards.
-    bool PlaysAfterCarryingOutCalls(FakeCloudPlayer& cloud) {
+    bool PlaysAfterCarryingOutCalls() {
+        FakeSdkPlayer& sdkPlayer = sdk.LastPlayer();
         for (int i = 0; i < 4; ++i) {
-            for (const std::string& call : cloud.TakeCalls()) {
-                if (call == "pause") cloud.state = STATE_PAUSED;
-                if (call == "start" || call.starts_with("seek")) cloud.state = STATE_STARTED;
+            for (const std::string& call : sdkPlayer.TakeCalls()) {
+                if (call == "pause") sdkPlayer.state = STATE_PAUSED;
+                if (call == "start" || call.starts_with("seek")) sdkPlayer.state = STATE_STARTED;
             }
             app.RunFrame();
         }
-        return cloud.state == STATE_STARTED;
+        return sdkPlayer.state == STATE_STARTED;
     }
 
-    /// Adds the films "films/a.mp4" and "films/b.mp4" to the shipped files.
-    static void ShipFilms() {
-        const std::string content = engine::folders::Persistent() + "/shipped";
-        engine::Settings::Get().content = content;
-        engine::files::Write(content + "/films/a.mp4", "moving");
-        engine::files::Write(content + "/films/b.mp4", "pictures");
+    /// Adds a film to the files that are shipped with the client.
+    static void ShipFilm(const std::string& path, const std::string& content = "a film") {
+        const std::string shipped = engine::folders::Persistent() + "/shipped";
+        engine::Settings::Get().content = shipped;
+        engine::files::Write(shipped + "/" + path, content);
     }
     /// Returns whether the client has opened a film with the SDK's latest player.
     bool HasOpenedFilm() {
-        return std::ranges::any_of(sdk.Last().calls,
+        return std::ranges::any_of(sdk.LastPlayer().calls,
                                    [](const auto& call) { return call.starts_with("open "); });
     }
+
+    struct WayToHide {
+        const char* name;
+        std::function<void()> hide, show;
+    };
+    /// The film pauses if any of these happens.
+    const std::vector<WayToHide> waysToHide{
+        {"component disabled", [this] { player->SetEnabled(false); }, [this] { player->SetEnabled(true); }},
+        {"object inactive", [this] { screen->SetActive(false); }, [this] { screen->SetActive(true); }},
+        {"application in the background", [this] { app.SetPaused(true); }, [this] { app.SetPaused(false); }}};
 
     FakeSdk sdk;
     SceneObject* screen;
@@ -91,7 +105,7 @@ private:
 
 TEST_F(VidmoTest, LoadedFilmPlaysOnlyIfRequested) {
     const struct {
-        const char* what;
+        const char* name;
         bool autoPlay;
         std::function<void()> callWhileLoading;
         bool plays;
@@ -103,15 +117,14 @@ TEST_F(VidmoTest, LoadedFilmPlaysOnlyIfRequested) {
         player->autoPlay = c.autoPlay;
         player->Load("http://films/a.mp4");
         app.RunFrame();
-        FakeCloudPlayer& cloud = sdk.Last();
-        EXPECT_THAT(cloud.TakeCalls(), ElementsAre("open http://films/a.mp4")) << c.what;
+        EXPECT_THAT(sdk.LastPlayer().TakeCalls(), ElementsAre("open http://films/a.mp4")) << c.name;
         c.callWhileLoading();
 
         // The SDK's player starts every film by itself.
-        cloud.state = STATE_STARTED;
-        SendReports(cloud, {MSG_PREPARED, MSG_VIDEO_RENDERING_START, MSG_AUDIO_RENDERING_START});
-        EXPECT_EQ(PlaysAfterCarryingOutCalls(cloud), c.plays) << c.what;
-        EXPECT_EQ(std::exchange(events, {}), (Lines{"ready", "first frame"})) << c.what;
+        sdk.LastPlayer().state = STATE_STARTED;
+        SendReports({MSG_PREPARED, MSG_VIDEO_RENDERING_START, MSG_AUDIO_RENDERING_START});
+        EXPECT_EQ(PlaysAfterCarryingOutCalls(), c.plays) << c.name;
+        EXPECT_EQ(std::exchange(events, {}), (Lines{"ready", "first frame"})) << c.name;
     }
 }
 
@@ -120,182 +133,182 @@ TEST_F(VidmoTest, PauseInOnReadyStopsFilmWithAutoPlay) {
     player->OnReady = [this] { player->Pause(); };
     player->Load("http://films/a.mp4");
     app.RunFrame();
-    sdk.Last().state = STATE_PREPARED;
-    SendReports(sdk.Last(), {MSG_PREPARED});
-    sdk.Last().state = STATE_STARTED;
-    EXPECT_FALSE(PlaysAfterCarryingOutCalls(sdk.Last()));
+    sdk.LastPlayer().state = STATE_PREPARED;
+    SendReports({MSG_PREPARED});
+
+    // The SDK's player starts every film by itself.
+    sdk.LastPlayer().state = STATE_STARTED;
+    EXPECT_FALSE(PlaysAfterCarryingOutCalls());
 }
 
 TEST_F(VidmoTest, LastCallOfPlayOrPauseDecides) {
     using Step = std::function<void()>;
     const Step play = [this] { player->Play(); }, pause = [this] { player->Pause(); };
-    const Step frame = [this] { app.RunFrame(); };
-    FakeCloudPlayer& cloud = StartFilm();
-    // The SDK's player carries out a call of pause() only in this step.
-    const Step takeEffect = [&cloud] { cloud.state = STATE_PAUSED; };
+    const Step runFrame = [this] { app.RunFrame(); };
+    // The SDK's player needs some time to pause a film. In this step, it has done so.
+    const Step sdkHasPaused = [this] { sdk.LastPlayer().state = STATE_PAUSED; };
     const struct {
+        const char* name;
         std::vector<Step> steps;
         bool plays;
-    } cases[]{{{pause}, false},
-              {{pause, play}, true},
-              {{pause, frame, play}, true},
-              {{pause, frame, play, pause}, false},
-              // The second pause comes before the first one has taken effect.
-              {{pause, frame, pause, takeEffect, frame, play}, true},
-              // The film is paused and resumes. The next pause comes before that has taken effect.
-              {{pause, frame, takeEffect, frame, play, frame, pause}, false},
-              {{pause, frame, takeEffect, frame, play, frame, pause, play}, true}};
+    } cases[]{{"paused", {pause}, false},
+              {"resumed in the same frame", {pause, play}, true},
+              {"resumed in the next frame", {pause, runFrame, play}, true},
+              {"paused again in that frame", {pause, runFrame, play, pause}, false},
+              {"paused twice before the SDK has paused",
+               {pause, runFrame, pause, sdkHasPaused, runFrame, play},
+               true},
+              {"paused again before the SDK has resumed",
+               {pause, runFrame, sdkHasPaused, runFrame, play, runFrame, pause},
+               false},
+              {"paused and resumed again before the SDK has resumed",
+               {pause, runFrame, sdkHasPaused, runFrame, play, runFrame, pause, play},
+               true}};
+    StartFilm();
     for (const auto& c : cases) {
         player->Play();
-        ASSERT_TRUE(PlaysAfterCarryingOutCalls(cloud));
+        ASSERT_TRUE(PlaysAfterCarryingOutCalls());
         for (const Step& step : c.steps) step();
-        EXPECT_EQ(PlaysAfterCarryingOutCalls(cloud), c.plays) << "case " << &c - cases;
+        EXPECT_EQ(PlaysAfterCarryingOutCalls(), c.plays) << c.name;
     }
 }
 
 TEST_F(VidmoTest, FilmPausesWhileHiddenAndResumesOnlyIfItWasPlaying) {
-    const struct {
-        const char* name;
-        std::function<void()> hide, show;
-    } ways[]{
-        {"component disabled", [this] { player->SetEnabled(false); }, [this] { player->SetEnabled(true); }},
-        {"object inactive", [this] { screen->SetActive(false); }, [this] { screen->SetActive(true); }},
-        {"application in the background", [this] { app.SetPaused(true); }, [this] { app.SetPaused(false); }}};
-    FakeCloudPlayer& cloud = StartFilm();
-    for (const auto& way : ways) {
+    StartFilm();
+    for (const WayToHide& way : waysToHide) {
         for (const bool wasPlaying : {true, false}) {
-            // `atOnce`: whether the film is hidden before the SDK's player has carried out the client's last
-            // call.
-            for (const bool atOnce : {true, false}) {
-                SCOPED_TRACE(
-                    engine::Format("{0}, was playing {1}, at once {2}", way.name, wasPlaying, atOnce));
-                player->Play();
-                ASSERT_TRUE(PlaysAfterCarryingOutCalls(cloud));
-                if (!wasPlaying) player->Pause();
-                if (atOnce)
-                    app.RunFrame();
-                else
-                    PlaysAfterCarryingOutCalls(cloud);
-
-                way.hide();
-                EXPECT_FALSE(PlaysAfterCarryingOutCalls(cloud));
-                way.show();
-                EXPECT_EQ(PlaysAfterCarryingOutCalls(cloud), wasPlaying);
-            }
+            SCOPED_TRACE(engine::Format("{0}, was playing {1}", way.name, wasPlaying));
+            wasPlaying ? player->Play() : player->Pause();
+            ASSERT_EQ(PlaysAfterCarryingOutCalls(), wasPlaying);
+            way.hide();
+            EXPECT_FALSE(PlaysAfterCarryingOutCalls());
+            way.show();
+            EXPECT_EQ(PlaysAfterCarryingOutCalls(), wasPlaying);
         }
     }
 
     // Hide the screen while the application is in the background, and show it after the application has come
     // back.
     player->Play();
-    ASSERT_TRUE(PlaysAfterCarryingOutCalls(cloud));
+    ASSERT_TRUE(PlaysAfterCarryingOutCalls());
     app.SetPaused(true);
     screen->SetActive(false);
     app.SetPaused(false);
     screen->SetActive(true);
-    EXPECT_TRUE(PlaysAfterCarryingOutCalls(cloud));
+    EXPECT_TRUE(PlaysAfterCarryingOutCalls());
+}
+
+TEST_F(VidmoTest, FilmHiddenRightAfterPauseStaysPaused) {
+    StartFilm();
+    for (const WayToHide& way : waysToHide) {
+        player->Play();
+        ASSERT_TRUE(PlaysAfterCarryingOutCalls()) << way.name;
+        player->Pause();
+        app.RunFrame();
+        // The SDK's player has been told to pause, but still plays.
+        way.hide();
+        EXPECT_FALSE(PlaysAfterCarryingOutCalls()) << way.name;
+        way.show();
+        EXPECT_FALSE(PlaysAfterCarryingOutCalls()) << way.name;
+    }
 }
 
 TEST_F(VidmoTest, FilmThatWasPausedOrLoadedWhileHiddenStaysPausedWhenShown) {
-    FakeCloudPlayer& cloud = StartFilm();
+    StartFilm();
     player->SetEnabled(false);
     player->Pause();
     player->SetEnabled(true);
-    EXPECT_FALSE(PlaysAfterCarryingOutCalls(cloud));
+    EXPECT_FALSE(PlaysAfterCarryingOutCalls());
 
     // Load another film while this one is hidden.
     player->Play();
-    ASSERT_TRUE(PlaysAfterCarryingOutCalls(cloud));
+    ASSERT_TRUE(PlaysAfterCarryingOutCalls());
     player->SetEnabled(false);
     player->autoPlay = false;
     player->Load("http://films/b.mp4");
     player->SetEnabled(true);
     app.RunFrame();
-    FakeCloudPlayer& next = sdk.Last();
-    EXPECT_THAT(next.TakeCalls(), ElementsAre("open http://films/b.mp4"));
-    next.state = STATE_STARTED;
-    SendReports(next, {MSG_PREPARED});
-    EXPECT_FALSE(PlaysAfterCarryingOutCalls(next));
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), ElementsAre("open http://films/b.mp4"));
+    FinishPreparing();
+    EXPECT_FALSE(PlaysAfterCarryingOutCalls());
 }
 
 TEST_F(VidmoTest, SeeksDuringASeekWaitAndOnlyTheLastOneIsMade) {
-    // The film is 60 seconds long. A seek by one second is skipped, because that is near.
-    FakeCloudPlayer& cloud = StartFilm();
-    cloud.position = 20000;
-    player->SeekTo(21000);
-    EXPECT_THAT(cloud.TakeCalls(), IsEmpty());
+    FakeSdkPlayer& sdkPlayer = StartFilm();
+    sdkPlayer.duration = 60000;
+    sdkPlayer.position = 20000;
+    player->SeekTo(21000);  // skipped, because it's so near
+    EXPECT_THAT(sdkPlayer.TakeCalls(), IsEmpty());
 
-    // During a seek, the position is where the film will be.
     player->SeekTo(30000);
     player->SeekTo(40000);
     player->SeekTo(99000);
+    EXPECT_THAT(sdkPlayer.TakeCalls(), ElementsAre("seek 30000"));
+    // During a seek, its target already counts as the film's position.
     EXPECT_EQ(player->GetCurrentPosition(), 30000);
-    EXPECT_THAT(cloud.TakeCalls(), ElementsAre("seek 30000"));
 
-    // The last seek leads to the film's end.
-    cloud.position = 30000;
-    SendReports(cloud, {MSG_SEEK_COMPLETE});
-    EXPECT_THAT(cloud.TakeCalls(), ElementsAre("seek 60000"));
+    // The last seek was beyond the end, so it goes to the end.
+    sdkPlayer.position = 30000;
+    SendReports({MSG_SEEK_COMPLETE});
+    EXPECT_THAT(sdkPlayer.TakeCalls(), ElementsAre("seek 60000"));
 
-    // A live stream has no duration, and no seeks.
-    cloud.duration = 0;
-    SendReports(cloud, {MSG_SEEK_COMPLETE});
+    // A live stream has no duration, and ignores seeks.
+    sdkPlayer.duration = 0;
+    SendReports({MSG_SEEK_COMPLETE});
     player->SeekTo(1);
-    EXPECT_THAT(cloud.TakeCalls(), IsEmpty());
+    EXPECT_THAT(sdkPlayer.TakeCalls(), IsEmpty());
 }
 
-TEST_F(VidmoTest, SeekBeforeTheFilmIsOpenIsMadeOnceItIsPrepared) {
+TEST_F(VidmoTest, SeekRightAfterLoadIsMadeInTheNewFilm) {
     StartFilm();
     player->Load("http://films/b.mp4");
     player->SeekTo(5000);
     app.RunFrame();
-    sdk.Last().state = STATE_STARTED;
-    SendReports(sdk.Last(), {MSG_PREPARED});
-    EXPECT_THAT(sdk.Last().TakeCalls(), ElementsAre("open http://films/b.mp4", "seek 5000"));
+    FinishPreparing();
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), ElementsAre("open http://films/b.mp4", "seek 5000"));
 }
 
-TEST_F(VidmoTest, SeekIsRepeatedIfTheScreenWasHiddenMeanwhile) {
+TEST_F(VidmoTest, SeekIsRepeatedIfScreenIsHiddenBeforeFilmStarts) {
     player->autoPlay = true;
     player->Load("http://films/a.mp4");
     player->SeekTo(30000);
     const auto expectOpenAndSeek = [&] {
         app.RunFrame();
-        sdk.Last().state = STATE_PREPARED;
-        SendReports(sdk.Last(), {MSG_PREPARED});
-        EXPECT_THAT(sdk.Last().TakeCalls(), ElementsAre("open http://films/a.mp4", "seek 30000"));
+        sdk.LastPlayer().state = STATE_PREPARED;
+        SendReports({MSG_PREPARED});
+        EXPECT_THAT(sdk.LastPlayer().TakeCalls(), ElementsAre("open http://films/a.mp4", "seek 30000"));
     };
     expectOpenAndSeek();
 
-    // If the screen is hidden before the film has started, the client releases the SDK's player. The next
-    // player gets the same seek.
+    // Hiding the screen releases the SDK's player, and showing it creates a new one.
     screen->SetActive(false);
     screen->SetActive(true);
     expectOpenAndSeek();
 
-    // After that seek, the next one is made at once.
-    SendReports(sdk.Last(), {MSG_SEEK_COMPLETE});
+    // Once the repeated seek is complete, the film can seek again.
+    SendReports({MSG_SEEK_COMPLETE});
     player->SeekTo(10000);
-    EXPECT_THAT(sdk.Last().TakeCalls(), ElementsAre("seek 10000"));
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), ElementsAre("seek 10000"));
 }
 
 TEST_F(VidmoTest, PlayOrPauseAfterTheEndGoesBackToTheBeginning) {
-    FakeCloudPlayer& cloud = StartFilm();
-    // In such a short film, every position is near the beginning. Seeks to near positions are usually
-    // skipped, but not the one that starts the film again.
-    cloud.duration = cloud.position = 800;
-    for (const bool play : {true, false, true}) {
-        cloud.state = STATE_COMPLETED;
-        SendReports(cloud, {MSG_COMPLETED});
+    FakeSdkPlayer& sdkPlayer = StartFilm();
+    // The film is so short that SeekTo(0) would be skipped at its end.
+    sdkPlayer.duration = sdkPlayer.position = 800;
+    for (const bool plays : {true, false, true}) {
+        sdkPlayer.state = STATE_COMPLETED;
+        SendReports({MSG_COMPLETED});
         EXPECT_EQ(player->GetCurrentState(), MediaState::END);
-        play ? player->Play() : player->Pause();
-        EXPECT_THAT(cloud.calls, ElementsAre("seek 0"));
-        EXPECT_EQ(PlaysAfterCarryingOutCalls(cloud), play);
-        SendReports(cloud, {MSG_SEEK_COMPLETE});
+        plays ? player->Play() : player->Pause();
+        EXPECT_THAT(sdkPlayer.calls, ElementsAre("seek 0"));
+        EXPECT_EQ(PlaysAfterCarryingOutCalls(), plays);
+        SendReports({MSG_SEEK_COMPLETE});
     }
 }
 
 TEST_F(VidmoTest, ShippedFilmIsCopiedAndOnlyTheLastOneIsOpened) {
-    ShipFilms();
+    ShipFilm("films/a.mp4");
+    ShipFilm("films/b.mp4", "the film's bytes");
     player->Load("films/a.mp4");
     app.RunFrame();
     player->Load("films/b.mp4");
@@ -306,108 +319,114 @@ TEST_F(VidmoTest, ShippedFilmIsCopiedAndOnlyTheLastOneIsOpened) {
         return HasOpenedFilm();
     }));
     const std::string copy = engine::folders::Persistent() + "/Data/b.mp4";
-    EXPECT_THAT(sdk.Last().TakeCalls(), ElementsAre("open file://" + copy));
-    EXPECT_EQ(engine::files::Read(copy), "pictures");
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), ElementsAre("open file://" + copy));
+    EXPECT_EQ(engine::files::Read(copy), "the film's bytes");
 }
 
-TEST_F(VidmoTest, ShippedFilmIsOpenedAlthoughTheScreenWasHiddenWhileItWasCopied) {
-    ShipFilms();
+TEST_F(VidmoTest, ShippedFilmIsOpenedIfScreenWasHiddenDuringCopying) {
+    ShipFilm("films/a.mp4");
     player->Load("films/a.mp4");
     app.RunFrame();
     screen->SetActive(false);
     screen->SetActive(true);
-    ASSERT_TRUE(app.RunUntil([&] { return HasOpenedFilm(); }));
+    EXPECT_TRUE(app.RunUntil([&] { return HasOpenedFilm(); }));
 }
 
-TEST_F(VidmoTest, FilmThatIsOpenedInTheBackgroundStartsWhenTheApplicationComesBack) {
-    ShipFilms();
+TEST_F(VidmoTest, FilmOpenedInBackgroundPlaysInForeground) {
+    ShipFilm("films/a.mp4");
     player->autoPlay = true;
-    player->Load("films/b.mp4");
+    player->Load("films/a.mp4");
     app.RunFrame();
     app.SetPaused(true);
     ASSERT_TRUE(app.RunUntil([&] { return HasOpenedFilm(); }));
-    sdk.Last().state = STATE_STARTED;
-    SendReports(sdk.Last(), {MSG_PREPARED});
-    EXPECT_FALSE(PlaysAfterCarryingOutCalls(sdk.Last()));
+    FinishPreparing();
+    EXPECT_FALSE(PlaysAfterCarryingOutCalls());
     app.SetPaused(false);
-    EXPECT_TRUE(PlaysAfterCarryingOutCalls(sdk.Last()));
+    EXPECT_TRUE(PlaysAfterCarryingOutCalls());
 }
 
 TEST_F(VidmoTest, MissingShippedFilmRaisesAnError) {
-    ShipFilms();
-    player->Load("films/none.mp4");
-    ASSERT_TRUE(app.RunUntil([&] { return !log.empty(); }));
-    player->Load("films/..");
-    ASSERT_TRUE(app.RunUntil([&] { return log.size() == 2; }));
-    EXPECT_THAT(sdk.Last().TakeCalls(), IsEmpty());
-    // The SDK's code for a film that can't be found.
-    EXPECT_EQ(events, (Lines{"error -1004", "error -1004"}));
+    ShipFilm("films/a.mp4");
+    for (const char* address : {"films/missing.mp4", "films/.."}) {
+        player->Load(address);
+        ASSERT_TRUE(app.RunUntil([&] { return !events.empty(); })) << address;
+        // This is the SDK's code for a film that can't be found.
+        EXPECT_EQ(std::exchange(events, {}), Lines{"error -1004"}) << address;
+        EXPECT_EQ(std::exchange(log, {}).size(), 1u) << address;
+    }
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), IsEmpty());
 }
 
-TEST_F(VidmoTest, OptionsAndStartPositionApplyToTheNextFilm) {
-    // 4 is the SDK's category for options of the player. For "enable-accurate-seek", 0 means accurate.
+TEST_F(VidmoTest, OptionsSetBeforeLoadApplyToTheFilm) {
     player->SetAccurateSeek(true);
     player->SetMaxProbeSize(5000000000);
-    EXPECT_THAT(sdk.Last().TakeCalls(),
-                ElementsAre("option 4 enable-accurate-seek 0", "option 4 max-probe-size 5000000000"));
+    // In this option of the SDK, 0 means accurate.
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), ElementsAre("player option enable-accurate-seek 0",
+                                                          "player option max-probe-size 5000000000"));
 
-    // The film is opened with the same player of the SDK, which has these options.
-    player->LoadWithSeek("http://films/a.mp4", 7000);
+    // The same player of the SDK opens the film, so these options apply.
+    player->Load("http://films/a.mp4");
     app.RunFrame();
     EXPECT_EQ(sdk.players->size(), 1u);
-    const auto openedAtSevenSeconds = ElementsAre("option 4 seek-at-start 7000", "open http://films/a.mp4");
-    EXPECT_THAT(sdk.Last().TakeCalls(), openedAtSevenSeconds);
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), ElementsAre("open http://films/a.mp4"));
+}
 
-    // If the screen is hidden while the film is being prepared, the film still begins at seven seconds
-    // afterwards.
-    sdk.Last().state = STATE_ASYNC_PREPARING;
+TEST_F(VidmoTest, FilmLoadedWithSeekStartsThereEvenAfterHiding) {
+    const auto openedAtSevenSeconds =
+        ElementsAre("player option seek-at-start 7000", "open http://films/a.mp4");
+    player->LoadWithSeek("http://films/a.mp4", 7000);
+    app.RunFrame();
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), openedAtSevenSeconds);
+
+    // Hiding the screen before the film has started closes the film, and showing it opens the film again.
     screen->SetActive(false);
     screen->SetActive(true);
     app.RunFrame();
-    EXPECT_THAT(sdk.Last().TakeCalls(), openedAtSevenSeconds);
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), openedAtSevenSeconds);
 
-    // Another film begins at its start.
-    player->LoadWithSeek("http://films/a.mp4", 7000);
+    // The next film starts at its beginning.
     player->Load("http://films/b.mp4");
     app.RunFrame();
-    EXPECT_THAT(sdk.Last().TakeCalls(), ElementsAre("open http://films/b.mp4"));
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), ElementsAre("open http://films/b.mp4"));
 }
 
 TEST_F(VidmoTest, AudioPlayerOpensFilmWithoutItsVideo) {
     const auto sound = SceneObject::Create("Sound")->AddComponent<AudioVidmo>();
     sound->Load("http://films/a.mp4");
     app.RunFrame();
-    // The option "vn" turns the video off.
-    EXPECT_THAT(sdk.Last().TakeCalls(), ElementsAre("option 4 vn 1", "open http://films/a.mp4"));
+    // The option "vn" stands for "video: no".
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), ElementsAre("player option vn 1", "open http://films/a.mp4"));
 }
 
 TEST_F(VidmoTest, ErrorIsReportedOnlyIfThePlayerHasFailed) {
-    FakeCloudPlayer& cloud = StartFilm();
+    FakeSdkPlayer& sdkPlayer = StartFilm();
     events.clear();
-    const auto fail = [&](int32_t what, int32_t extra) {
-        cloud.onError.Call("onError", engine::JavaObject(), what, extra);
+    const auto sendError = [&](int32_t code, int32_t detail) {
+        sdkPlayer.onError.Call("onError", engine::JavaObject(), code, detail);
         app.RunFrame();
     };
 
-    // The film goes on after this error.
-    fail(-1004, 0);
+    // The film still plays after this error.
+    sendError(-1004, 0);
+    EXPECT_THAT(events, IsEmpty());
 
-    // After these, it doesn't. With -10000, the second number is the error's code.
-    cloud.state = STATE_ERROR;
-    fail(-10000, 123);
-    fail(-1004, 0);
-    EXPECT_EQ(events, (Lines{"error 123", "error -1004"}));
+    sdkPlayer.state = STATE_ERROR;
+    sendError(-1004, 0);
+    EXPECT_EQ(std::exchange(events, {}), Lines{"error -1004"});
+
+    // The code -10000 says that the detail is the actual code.
+    sendError(-10000, 123);
+    EXPECT_EQ(events, Lines{"error 123"});
 }
 
-TEST_F(VidmoTest, SdkReportsAreReturnedInOrderUntilStop) {
+TEST_F(VidmoTest, OrbixVidmoReturnsReportsOneByOneUntilStop) {
     OrbixVidmo vidmo;
     EXPECT_EQ(vidmo.GetStatus(), STATE_IDLE);
-    sdk.Last().Report(1);
-    sdk.Last().Report(2);
+    sdk.LastPlayer().Report(1);
+    sdk.LastPlayer().Report(2);
     EXPECT_EQ(vidmo.GetInfo(), 1);
     EXPECT_EQ(vidmo.GetInfo(), 2);
-    // 0 means that there is no further report.
-    EXPECT_EQ(vidmo.GetInfo(), 0);
+    EXPECT_EQ(vidmo.GetInfo(), 0);  // no further report
 
     vidmo.Stop();
     EXPECT_EQ(vidmo.GetStatus(), -1);
@@ -417,91 +436,93 @@ TEST_F(VidmoTest, SdkReportsAreReturnedInOrderUntilStop) {
 
 TEST_F(VidmoTest, StoppedPlayerIsReleasedAndItsLastReportsAreIgnored) {
     StartFilm();
-    const std::shared_ptr<FakeCloudPlayer> cloud = sdk.players->back();
+    const std::shared_ptr<FakeSdkPlayer> sdkPlayer = sdk.players->back();
     events.clear();
-    // One report arrives just before Stop(), so that no frame has handled it, and one afterwards.
-    cloud->Report(MSG_COMPLETED);
+    // One report arrives just before Stop(), and one just after it.
+    sdkPlayer->Report(MSG_COMPLETED);
     player->Stop();
-    EXPECT_THAT(cloud->TakeCalls(), ElementsAre("stop", "release"));
-    cloud->Report(MSG_COMPLETED);
+    EXPECT_THAT(sdkPlayer->TakeCalls(), ElementsAre("stop", "release"));
+    sdkPlayer->Report(MSG_COMPLETED);
     app.RunFrame();
     EXPECT_THAT(events, IsEmpty());
+
+    // Play() opens the film again.
+    player->Play();
+    app.RunFrame();
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), ElementsAre("open http://films/a.mp4"));
 }
 
 TEST_F(VidmoTest, ScreenCanBeDestroyedInOnReady) {
-    StartFilm();
-    player->Stop();
     player->OnReady = [&] { screen->Destroy(); };
-    player->Play();
-    app.RunFrame();
-    SendReports(sdk.Last(), {MSG_PREPARED});
+    StartFilm();
+    // The player is a component of the screen.
     EXPECT_FALSE(player);
     EXPECT_THAT(log, IsEmpty());
 }
 
 TEST_F(VidmoTest, DirectionOfSoundFollowsTheListener) {
-    FakeCloudPlayer& cloud = StartFilm();
-    SendReports(cloud, {MSG_VIDEO_RENDERING_START});
+    FakeSdkPlayer& sdkPlayer = StartFilm();
+    // The direction is set as soon as there are video frames.
+    SendReports({MSG_VIDEO_RENDERING_START});
     SceneObject* listener = SceneObject::Create("Listener");
     player->SetWanosTargetTransform(&listener->Transform());
-    // The screen is at the origin. All angles are in degrees.
+    // The screen is at the origin. The yaw says how far to the left the listener hears it, and the pitch how
+    // far above the line of sight, both in degrees.
     const struct {
+        const char* name;
         engine::Vector3 position, angles;
         float yaw, pitch;
-    } cases[]{// Beside, above and in front of the screen.
-              {{1, 1, 1}, {}, 135, -45},
-              // There, but looking 10 degrees down and turned by 90 degrees: this is added to the direction.
-              {{1, 1, 1}, {10, 90, 0}, 225, -35},
-              // Right behind the screen and looking at it.
-              {{0, 0, -2}, {}, 0, 0}};
+    } cases[]{{"screen straight ahead", {0, 0, -2}, {}, 0, 0},
+              {"screen behind, to the left and below", {1, 1, 1}, {}, 135, -45},
+              {"the same, but the listener looks 10 degrees down", {1, 1, 1}, {10, 0, 0}, 135, -35},
+              {"and is turned right by 90 degrees", {1, 1, 1}, {10, 90, 0}, 225, -35}};
     for (const auto& c : cases) {
         listener->Transform().SetPosition(c.position);
         listener->Transform().SetEuler(c.angles);
         app.RunFrame();
-        EXPECT_NEAR(cloud.yaw, c.yaw, 0.01f);
-        EXPECT_NEAR(cloud.pitch, c.pitch, 0.01f);
+        EXPECT_NEAR(sdkPlayer.yaw, c.yaw, 0.01f) << c.name;
+        EXPECT_NEAR(sdkPlayer.pitch, c.pitch, 0.01f) << c.name;
     }
 }
 
-/// Tests ::Vidmo::Player, the component that scenes contain.
-TEST_F(VidmoTest, LiveStreamIsOpenedAgainAfterHidingUnlessItWasPaused) {
-    const auto placed = SceneObject::Create("Placed")->AddComponent<::Vidmo::Player>();
-    placed->isExternalTex = false;
-    app.RunFrame();
-    placed->OpenUrl("http://live");
-    std::shared_ptr<FakeCloudPlayer> cloud = sdk.players->back();
-    // A live stream has no duration.
-    cloud->duration = 0;
-    cloud->state = STATE_STARTED;
-    cloud->TakeCalls();
+/// Fixture with a ::Vidmo::Player, the component that scenes contain. It plays a live stream.
+class LiveStreamTest : public VidmoTest {
+protected:
+    LiveStreamTest() {
+        app.RunFrame();
+        livePlayer->OpenUrl("http://live");
+        sdk.LastPlayer().duration = 0;  // a live stream has no duration
+        sdk.LastPlayer().state = STATE_STARTED;
+        sdk.LastPlayer().TakeCalls();
+    }
 
-    // A live stream can't be paused, so it's closed while it's hidden.
-    placed->SetEnabled(false);
-    EXPECT_THAT(cloud->TakeCalls(), ElementsAre("stop", "release"));
-    placed->SetEnabled(true);
-    EXPECT_THAT(sdk.Last().TakeCalls(), ElementsAre("option 4 vn 0", "open http://live"));
+    const engine::Ref<::Vidmo::Player> livePlayer =
+        SceneObject::Create("Live")->AddComponent<::Vidmo::Player>();
+};
 
-    // If it was paused before it's hidden, it stays paused.
-    cloud = sdk.players->back();
-    cloud->state = STATE_PAUSED;
-    placed->SetEnabled(false);
-    placed->SetEnabled(true);
-    EXPECT_THAT(cloud->TakeCalls(), IsEmpty());
+TEST_F(LiveStreamTest, HiddenStreamIsOpenedAgainUnlessItWasPaused) {
+    livePlayer->SetEnabled(false);
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), ElementsAre("stop", "release"));
+    livePlayer->SetEnabled(true);
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), ElementsAre("player option vn 0", "open http://live"));
+
+    // If the stream was paused before it's hidden, it stays open and paused.
+    sdk.LastPlayer().duration = 0;
+    sdk.LastPlayer().state = STATE_PAUSED;
+    livePlayer->SetEnabled(false);
+    livePlayer->SetEnabled(true);
+    EXPECT_THAT(sdk.LastPlayer().TakeCalls(), IsEmpty());
 }
 
-TEST_F(VidmoTest, DirectionOfSoundOutOfRangeIsRefused) {
-    const auto placed = SceneObject::Create("Placed")->AddComponent<::Vidmo::Player>();
-    placed->isExternalTex = false;
-    app.RunFrame();
-    placed->OpenUrl("http://live");
+TEST_F(LiveStreamTest, DirectionOfSoundOutOfRangeIsRefused) {
+    sdk.LastPlayer().yaw = 20;
     // The yaw must be from 0 to 360 degrees, and the pitch from -90 to 90.
-    EXPECT_EQ(placed->SetYawAndPitch(370, 0), -1);
-    EXPECT_EQ(placed->SetYawAndPitch(10, -91), -1);
-    // The SDK's player still has its initial value.
-    EXPECT_EQ(sdk.Last().yaw, -1);
+    EXPECT_EQ(livePlayer->SetYawAndPitch(370, 0), -1);
+    EXPECT_EQ(livePlayer->SetYawAndPitch(10, -91), -1);
+    EXPECT_EQ(sdk.LastPlayer().yaw, 20);
 
-    placed->SetYawAndPitch(360, -90);
-    EXPECT_EQ(sdk.Last().yaw, 360);
+    livePlayer->SetYawAndPitch(360, -90);
+    EXPECT_EQ(sdk.LastPlayer().yaw, 360);
 }
 
 /// Fixture that draws with the graphics card, because the SDK delivers video frames as textures.
@@ -509,33 +530,32 @@ using SurfaceTest = Stage;
 
 TEST_F(SurfaceTest, VideoFrameAppearsOnlyOnItsOwnScreen) {
     FakeSdk sdk;
-    std::vector<engine::Ref<PlayerVidmo>> players;
-    for (const char* url : {"http://a", "http://b", "http://c"}) {
-        players.emplace_back(SceneObject::Create("Screen")->AddComponent<PlayerVidmo>());
-        players.back()->url = url;
-        players.back()->autoPlay = true;
-    }
-    // A video frame whose upper half is red. The rest is black.
-    const auto texture = engine::Asset<engine::Texture>::Make(4, 2);
-    texture->SetPixels(0, 1, 4, 1, std::vector<engine::Colour>(4, Red));
+    const auto openFilm = [](const char* url) {
+        const auto player = SceneObject::Create("Screen")->AddComponent<PlayerVidmo>();
+        player->url = url;
+        player->autoPlay = true;
+        return player;
+    };
+    const auto first = openFilm("http://a"), second = openFilm("http://b");
+    // The upper row of this video frame is red, the lower one black.
+    const auto frame = engine::Asset<engine::Texture>::Make(4, 2);
+    frame->SetPixels(/*x=*/0, /*y=*/1, /*width=*/4, /*height=*/1, std::vector<engine::Colour>(4, Red));
     app.RunFrame();
-    for (size_t i = 0; i < 3; ++i) {
-        const Lines calls = sdk.players->at(i)->TakeCalls();
-        EXPECT_THAT(calls, ElementsAre(engine::Format("open {0}", players[i]->url), "surface"));
-    }
+    // The SDK's players draw their frames on a surface.
+    EXPECT_THAT(sdk.players->at(0)->TakeCalls(), ElementsAre("open http://a", "surface"));
+    EXPECT_THAT(sdk.players->at(1)->TakeCalls(), ElementsAre("open http://b", "surface"));
 
-    // The first player delivers this frame.
-    FakeCloudPlayer& cloud = *sdk.players->front();
-    cloud.texture = static_cast<int32_t>(texture->Native());
-    cloud.width = 4;
-    cloud.height = 2;
-    cloud.Report(MSG_VIDEO_RENDERING_START);
-    const engine::MeshRenderer* thing = Put(Quad(2), Plain(engine::Colour::White()));
-    players[0]->targets = {&thing->Owner()};
+    // Only the first film has a frame.
+    FakeSdkPlayer& sdkPlayer = *sdk.players->at(0);
+    sdkPlayer.texture = static_cast<int32_t>(frame->Native());
+    sdkPlayer.width = 4;
+    sdkPlayer.height = 2;
+    sdkPlayer.Report(MSG_VIDEO_RENDERING_START);
+    first->targets = {&Put(Quad(2), Plain(engine::Colour::White()))->Owner()};
     for (int i = 0; i < 3; ++i) app.RunFrame();
-    EXPECT_EQ(Seen(0, 0.6f), 'r');
-    EXPECT_EQ(Seen(0, -0.6f), 'k');
-    EXPECT_FALSE(players[1]->GetVideoTexture());
+    EXPECT_EQ(DrawnColour(0, 0.6f), "red");
+    EXPECT_EQ(DrawnColour(0, -0.6f), "black");
+    EXPECT_FALSE(second->GetVideoTexture());
 }
 
 }  // namespace

@@ -27,23 +27,23 @@ protected:
                 sent.push_back({frame, move->position, move->rotation.y, move->walkAction});
             },
             true);
-        const auto note = [this](const char* what) {
-            return [this, what](auto...) { heard.emplace_back(what); };
+        const auto note = [this](const char* event) {
+            return [this, event](auto...) { avatarEvents.emplace_back(event); };
         };
-        avatar->OnStartMove += note("starts");
+        avatar->OnStartMove += note("walks");
         avatar->OnStopMove += note("stops");
         avatar->OnStartMoveSpeed += [this](float speed) { reportedSpeed = speed; };
-        avatar->OnJumpEvent += [this](bool jumps) { heard.emplace_back(jumps ? "jumps" : "lands"); };
+        avatar->OnJumpEvent += [this](bool jumps) { avatarEvents.emplace_back(jumps ? "jumps" : "lands"); };
         app.bus.Post(Topics::ControlPlayerCollider, true);
     }
     ~BinderTest() override { GlobalData::Instance().Me = nullptr; }
 
     /// Adds the binder, which sends the local player's movements to the server, and runs half a second.
     /// Returns whether the position was sent in that time.
-    bool Bind(EnumPlatformType platform) {
+    bool AddSelfBinder(EnumPlatformType platform) {
         binder = PlayerBinderFactory::AddSelfPlayerBinder(rig.Get(), platform);
         Run(30);
-        TakeHeard();
+        avatarEvents.clear();
         return !std::exchange(sent, {}).empty();
     }
     /// Adds what the avatar of a player with a headset has: an anchor that follows the head, and a BodyIK.
@@ -65,13 +65,8 @@ protected:
         sent.clear();
         return frames;
     }
-    /// Returns the avatar's events since the last call, such as "starts" and "lands". Leaves out posted
-    /// topics, whose names begin with a capital letter.
-    Lines TakeAvatarEvents() {
-        Lines lines = TakeHeard();
-        std::erase_if(lines, [](const std::string& line) { return std::isupper(line[0]); });
-        return lines;
-    }
+    /// Returns the avatar's events since the last call: "walks", "stops", "jumps" and "lands".
+    Lines TakeAvatarEvents() { return std::exchange(avatarEvents, {}); }
 
     struct Sent {
         int frame;
@@ -82,39 +77,41 @@ protected:
     int frame = 0;
     float reportedSpeed = 0;
     std::vector<Sent> sent;
+    Lines avatarEvents;
     Ref<engine::Component> binder;
 };
 
 TEST_F(BinderTest, WalkIsSentEvery200MsAndOnceAfterStop) {
-    Bind(EnumPlatformType::MobilePhone);
+    avatar->Owner().SetParent(nullptr);
+    AddSelfBinder(EnumPlatformType::MobilePhone);
     EXPECT_EQ(avatar->Owner().Parent(), rig.Get());
 
     // A player who stands still sends nothing.
     Run(60);
-    EXPECT_THAT(TakeFramesOfSends(), IsEmpty());
+    EXPECT_THAT(sent, IsEmpty());
 
-    // Walk for 60 frames, then stand for 30.
     frame = 0;
     joystick->push = {0, 1};
     Run(60);
     joystick->push = {};
     Run(30);
 
-    // At 60 frames per second, 0.2 s are 12 frames. At the end of each interval, the delayed position and the
-    // current one are sent.
+    // 200 ms are 12 frames. Each interval ends with two messages: a delayed one, and one for the new
+    // position.
     EXPECT_EQ(sent.back().position, rig->Transform().Position());
     EXPECT_THAT(TakeFramesOfSends(), ElementsAre(1, 13, 13, 25, 25, 37, 37, 49, 49, 61));
-    EXPECT_THAT(TakeAvatarEvents(), ElementsAre("starts", "stops"));
-    EXPECT_NEAR(reportedSpeed, 5, 1e-3f);
+    EXPECT_THAT(TakeAvatarEvents(), ElementsAre("walks", "stops"));
+    EXPECT_NEAR(reportedSpeed, 5, 1e-3f);  // metres per second
 }
 
 TEST_F(BinderTest, JumpIsSentAtOnceAndStopsReleasedWalkOnLanding) {
-    Bind(EnumPlatformType::PC);
+    AddSelfBinder(EnumPlatformType::PC);
     joystick->push = {0, 1};
     Run(2);
+    ASSERT_FALSE(sent.empty());
     sent.clear();
 
-    // The jump is sent at once, and only once.
+    // The jump is sent right after a position, and only once.
     app.bus.Post(Topics::PlayerJump);
     app.bus.Post(Topics::PlayerJumpStart);
     ASSERT_EQ(sent.size(), 1u);
@@ -124,18 +121,16 @@ TEST_F(BinderTest, JumpIsSentAtOnceAndStopsReleasedWalkOnLanding) {
     Run(10);
     joystick->push = {};
     Run(60);
-    EXPECT_THAT(TakeAvatarEvents(), ElementsAre("starts", "jumps", "lands", "stops"));
-    EXPECT_EQ(std::count_if(sent.begin(), sent.end(),
-                            [](const Sent& one) { return one.action == EWalkAction::JumpStop; }),
-              1);
+    EXPECT_THAT(TakeAvatarEvents(), ElementsAre("walks", "jumps", "lands", "stops"));
     EXPECT_EQ(avatar->WalkAction(), EWalkAction::None);
+    EXPECT_EQ(std::ranges::count(sent, EWalkAction::JumpStop, &Sent::action), 1);
 
     // If the stick is still pushed when the player lands, the player walks on.
     joystick->push = {0, 1};
     Run(2);
     app.bus.Post(Topics::PlayerJump);
     Run(60);
-    EXPECT_THAT(TakeAvatarEvents(), ElementsAre("starts", "jumps", "lands", "starts"));
+    EXPECT_THAT(TakeAvatarEvents(), ElementsAre("walks", "jumps", "lands", "walks"));
 
     // A landing without a jump changes nothing.
     app.bus.Post(Topics::PlayerJumpEnd);
@@ -143,14 +138,15 @@ TEST_F(BinderTest, JumpIsSentAtOnceAndStopsReleasedWalkOnLanding) {
 }
 
 TEST_F(BinderTest, RemovedBinderDropsUnsentMovements) {
-    Bind(EnumPlatformType::PC);
+    AddSelfBinder(EnumPlatformType::PC);
     joystick->push = {0, 1};
     Run(60);
-
-    binder->Remove();
     sent.clear();
+
+    // The player still walks, so a movement is waiting to be sent.
+    binder->Remove();
     Run(30);
-    EXPECT_THAT(TakeFramesOfSends(), IsEmpty());
+    EXPECT_THAT(sent, IsEmpty());
 }
 
 TEST_F(BinderTest, HeadsetBinderSendsPoseOnceWhilePlayerStandsStill) {
@@ -160,31 +156,32 @@ TEST_F(BinderTest, HeadsetBinderSendsPoseOnceWhilePlayerStandsStill) {
     const BodyIK& body = AddHeadsetBody();
     avatar->headObject = SceneObject::Create("Hair", &avatar->Owner());
 
-    // The position is sent at the start, too, since the server may still have an old one.
-    const bool sentPosition = Bind(EnumPlatformType::VR);
+    // At the start, the position is sent, too, since the server may still have an old one.
+    const bool sentPosition = AddSelfBinder(EnumPlatformType::VR);
     EXPECT_TRUE(sentPosition);
+    EXPECT_EQ(poses, 1);
     EXPECT_EQ(avatar->HeadAnchor->Parent(),
               rig->GetComponent<APPFramework::InputSDK::Player>()->hmdTransform());
-    EXPECT_EQ(engine::layers::Name(avatar->headObject->Layer()), "SelfHead");
     EXPECT_TRUE(body.Enabled());
-    EXPECT_EQ(poses, 1);
+    // The user's own cameras don't draw this layer.
+    EXPECT_EQ(engine::layers::Name(avatar->headObject->Layer()), "SelfHead");
 
     Run(60);
-    EXPECT_THAT(TakeFramesOfSends(), IsEmpty());
+    EXPECT_THAT(sent, IsEmpty());
     EXPECT_EQ(poses, 1);
 }
 
 TEST_F(BinderTest, HeadsetBinderFollowsSlowTurnsAndMovesOfRig) {
     const BodyIK& body = AddHeadsetBody();
-    Bind(EnumPlatformType::VR);
-
-    // The player turns so slowly that the turn in a single frame would be too small to send.
-    for (int i = 0; i < 60; ++i) {
-        rig->Transform().SetEuler({0, 0.05f * static_cast<float>(i + 1), 0});
+    AddSelfBinder(EnumPlatformType::VR);
+    // Turn by 3 degrees in one second. The turn in a single frame would be too small to send.
+    for (int i = 1; i <= 60; ++i) {
+        rig->Transform().SetEuler({0, 0.05f * static_cast<float>(i), 0});
         Run(1);
     }
+    // The direction is sent every half second.
     ASSERT_FALSE(sent.empty());
-    EXPECT_GT(sent.back().heading, 0.3f);
+    EXPECT_GT(sent.back().heading, 1);
 
     // The body is told how far the rig has carried it.
     rig->Transform().SetPosition({0, 0, 3});
@@ -192,60 +189,71 @@ TEST_F(BinderTest, HeadsetBinderFollowsSlowTurnsAndMovesOfRig) {
     EXPECT_EQ(body.Motion().way, (Vector3{0, 0, 3}));
 }
 
-TEST_F(BinderTest, RigFollowsHeadsetUserButViewStays) {
-    const auto player = rig->GetComponent<APPFramework::InputSDK::Player>();
-    const auto head = player->hmdTransform();
-    SceneObject* room = SceneObject::Create("Interlining", rig.Get());
-    head->Owner().SetParent(room);
-    player->trackingInterliningTransform = &room->Transform();
-
-    Bind(EnumPlatformType::VR);
-
-    // The rig follows steps of 0.3 m or more. Less than that is only swaying.
-    const Vector3 before = rig->Transform().Position();
-    for (const float way : {0.2f, 1.0f}) {
-        head->SetPosition(before + Vector3{way, 1.6f, 0});
-        const Vector3 eyes = head->Position();
-        Run(40);
-        EXPECT_EQ(head->Position(), eyes);
-        EXPECT_NEAR(rig->Transform().Position().x - before.x, way < 0.3f ? 0 : way, 1e-3f);
+/// Fixture with a user who wears a headset. The rig is at the origin, and the user can move the head in it.
+class HeadsetUserTest : public BinderTest {
+protected:
+    HeadsetUserTest() {
+        // The head is in an object of its own, so that the rig can move without the head.
+        SceneObject* room = SceneObject::Create("Room", rig.Get());
+        head->Owner().SetParent(room);
+        rig->GetComponent<APPFramework::InputSDK::Player>()->trackingInterliningTransform =
+            &room->Transform();
+        AddSelfBinder(EnumPlatformType::VR);
     }
-
-    // Other players see the direction of the rig, the object that carries the user's head. The rig only
-    // follows the head when the user turns by 35 degrees or more. Less than that is only looking aside.
-    for (const auto& [turn, faces] : {std::pair{25.0f, 0.0f}, {115.0f, 115.0f}, {-100.0f, 260.0f}}) {
-        head->SetEuler({20, turn, 0});
+    /// Gives the rig enough time to follow the head. The user's view must stay the same meanwhile.
+    void WaitForRig() {
         const Vector3 eyes = head->Position(), sight = head->Forward();
-        sent.clear();
         Run(70);
         EXPECT_EQ(head->Position(), eyes);
         EXPECT_EQ(head->Forward(), sight);
-        EXPECT_NEAR(rig->Transform().Euler().y, faces, 0.1f);
-        if (faces != 0) {
-            ASSERT_FALSE(sent.empty());
-            EXPECT_NEAR(sent.back().heading, faces, 0.1f);
-        }
+    }
+
+    engine::Transform* const head = rig->GetComponent<APPFramework::InputSDK::Player>()->hmdTransform();
+};
+
+TEST_F(HeadsetUserTest, RigFollowsStepsButNotSwaying) {
+    head->SetPosition({0.2f, 1.6f, 0});
+    WaitForRig();
+    EXPECT_NEAR(rig->Transform().Position().x, 0, 1e-3f);
+
+    head->SetPosition({1, 1.6f, 0});
+    WaitForRig();
+    EXPECT_NEAR(rig->Transform().Position().x, 1, 1e-3f);
+}
+
+TEST_F(HeadsetUserTest, RigFollowsTurnsButNotLookingAside) {
+    // The user also looks down by 20 degrees, which has no effect.
+    head->SetEuler({20, 25, 0});
+    WaitForRig();
+    EXPECT_NEAR(rig->Transform().Euler().y, 0, 0.1f);
+
+    for (const float turn : {115.0f, 260.0f}) {
+        head->SetEuler({20, turn, 0});
+        WaitForRig();
+        EXPECT_NEAR(rig->Transform().Euler().y, turn, 0.1f);
+        // Other players see this direction.
+        ASSERT_FALSE(sent.empty());
+        EXPECT_NEAR(sent.back().heading, turn, 0.1f);
     }
 }
 
-TEST_F(BinderTest, OtherHeadsetUsersBodyStandsBelowHead) {
-    SceneObject* figure = SceneObject::Create("Other");
-    const auto theirs = figure->AddComponent<NetworkAvatar>();
-    theirs->HeadAnchor = &SceneObject::Create("HeadAnchor", figure)->Transform();
-    const auto body = figure->AddComponent<BodyIK>();
-    body->root = &SceneObject::Create("Body", figure)->Transform();
-    PlayerBinderFactory::AddOtherPlayerBinder(figure, EnumPlatformType::VR);
+TEST_F(BinderTest, BodyOfOtherHeadsetUserStandsUprightBelowHead) {
+    SceneObject* other = SceneObject::Create("Other");
+    engine::Transform& head = SceneObject::Create("Head", other)->Transform();
+    other->AddComponent<NetworkAvatar>()->HeadAnchor = &head;
+    const auto body = other->AddComponent<BodyIK>();
+    body->root = &SceneObject::Create("Body", other)->Transform();
+    PlayerBinderFactory::AddOtherPlayerBinder(other, EnumPlatformType::VR);
     Run(1);
 
-    // The body moves below the head, and the head to the standard height of 1.6 m.
-    theirs->HeadAnchor->SetLocalPosition({0.2f, 1, 0});
+    // The player crouches.
+    head.SetLocalPosition({0.2f, 1, 0});
     Run(1);
-    EXPECT_EQ(theirs->HeadAnchor->LocalPosition(), (Vector3{0.2f, 1.6f, 0}));
+    EXPECT_EQ(head.LocalPosition(), (Vector3{0.2f, 1.6f, 0}));
     EXPECT_EQ(body->root->Position(), (Vector3{0.2f, 0, 0}));
 
-    // The other player sways 3 cm to the side and stays there. `body` must be told about this motion only
-    // once.
-    figure->Transform().SetPosition({0.03f, 0, 0});
+    // The player sways by 3 cm. The body is told about this motion only once.
+    other->Transform().SetPosition({0.03f, 0, 0});
     Run(1);
     EXPECT_EQ(body->Motion().way, (Vector3{0.03f, 0, 0}));
     body->AddPlatformMotion({});
@@ -253,20 +261,20 @@ TEST_F(BinderTest, OtherHeadsetUsersBodyStandsBelowHead) {
     EXPECT_EQ(body->Motion().way, Vector3());
 }
 
-TEST_F(BinderTest, OtherPlayersSecondJumpOutlastsFirstLanding) {
-    SceneObject* figure = SceneObject::Create("Other");
-    const auto theirs = figure->AddComponent<NetworkAvatar>();
-    PlayerBinderFactory::AddOtherPlayerBinder(figure, EnumPlatformType::MobilePhone);
+TEST_F(BinderTest, NewJumpOfOtherPlayerIsntEndedByLastLanding) {
+    SceneObject* other = SceneObject::Create("Other");
+    const auto theirAvatar = other->AddComponent<NetworkAvatar>();
+    PlayerBinderFactory::AddOtherPlayerBinder(other, EnumPlatformType::MobilePhone);
     Run(1);
-    // The second jump begins while the avatar still lands from the first one. The end of that landing must
-    // not end the jump.
-    for (int jump = 0; jump < 2; ++jump) {
-        theirs->StartJump();
-        Run(40);
-        EXPECT_TRUE(theirs->IsJumping());
-        theirs->StopJump();
-        Run(30);
-    }
+
+    // A landing takes 48 frames. The next jump begins before that.
+    theirAvatar->StartJump();
+    Run(40);
+    theirAvatar->StopJump();
+    Run(30);
+    theirAvatar->StartJump();
+    Run(40);
+    EXPECT_TRUE(theirAvatar->IsJumping());
 }
 
 TEST_F(BinderTest, PlatformDecidesWhichBinderIsAdded) {

@@ -71,6 +71,7 @@ protected:
     }
     Vector3 At(const std::string& bone) { return bones.at(bone)->Position(); }
     Vector3 Eyes() { return (At("left_whole_eye") + At("right_whole_eye")) / 2; }
+    Vector3 Facing() { return bones.at("head")->Rotation() * Vector3::Forward(); }
     Vector3 Palm(const std::string& side) { return Lerp(At(side + "hand"), At(side + "middle_1"), 0.8f); }
     /// Returns the knee's angle in degrees: 180 for a straight leg.
     float KneeAngle(const std::string& side) {
@@ -87,11 +88,11 @@ protected:
 };
 
 TEST_F(BodyIKTest, BodyMatchesTrackedHeadAndHandWithFeetOnGround) {
+    // Heights are in metres, angles in degrees. A straight knee has an angle of 180 degrees.
     const struct {
         const char* name;
-        Vector3 head, headTurn, hand;
-        float handDown;     // how far the hand points down, in degrees
-        float elbow, knee;  // the elbow's maximum height in metres, the knee's minimum angle in degrees
+        Vector3 head, headAngles, hand;
+        float handPointsDownBy, elbowIsBelow, kneeAngleIsAbove;
     } cases[] = {{"arms hang", {0, 1.6f, 0}, {}, {0.27f, 0.82f, 0.05f}, 80, 1.15f, 160},
                  {"a hand points forward", {0, 1.6f, 0}, {}, {0.15f, 1.25f, 0.4f}, 0, 1.2f, 160},
                  {"a hand is up", {0, 1.6f, 0}, {}, {0.25f, 1.85f, 0.1f}, -80, 1.7f, 150},
@@ -99,98 +100,101 @@ TEST_F(BodyIKTest, BodyMatchesTrackedHeadAndHandWithFeetOnGround) {
                  {"looks at the feet", {0, 1.4f, 0.1f}, {70, 0, 0}, {0.2f, 1, 0.25f}, 20, 1.2f, 140},
                  {"crouches", {0, 1, 0.1f}, {}, {0.25f, 0.6f, 0.35f}, 20, 0.85f, 40},
                  {"sits on the heels", {0, 0.75f, 0.1f}, {20, 0, 0}, {0.25f, 0.35f, 0.35f}, 20, 0.65f, 20}};
-    for (const auto& [name, head, headTurn, hand, handDown, elbow, knee] : cases) {
+    for (const auto& [name, head, headAngles, hand, handPointsDownBy, elbowIsBelow, kneeAngleIsAbove] :
+         cases) {
         SCOPED_TRACE(name);
         avatar->HeadAnchor->SetLocalPosition(head);
-        avatar->HeadAnchor->SetLocalEuler(headTurn);
+        avatar->HeadAnchor->SetLocalEuler(headAngles);
         avatar->RightHandAnchor->SetLocalPosition(hand);
-        avatar->RightHandAnchor->SetLocalEuler({handDown, 0, 0});
+        avatar->RightHandAnchor->SetLocalEuler({handPointsDownBy, 0, 0});
         Run(2);
 
         EXPECT_LT(Distance(Eyes(), head), 0.015f);
         EXPECT_LT(Distance(Palm("right_"), hand), 0.015f);
-        EXPECT_LT(At("right_lower_arm").y, elbow);
+        EXPECT_LT(At("right_lower_arm").y, elbowIsBelow);
         for (const char* side : {"left_", "right_"}) {
+            // The ankles are this high while the feet stand on the ground.
             EXPECT_NEAR(AnkleHeight(side), 0.086f, 0.01f) << side;
-            EXPECT_GT(KneeAngle(side), knee) << side;
-            EXPECT_LT(KneeAngle(side), knee + 40) << side;
+            EXPECT_GT(KneeAngle(side), kneeAngleIsAbove) << side;
+            EXPECT_LT(KneeAngle(side), kneeAngleIsAbove + 40) << side;
         }
     }
 }
 
-TEST_F(BodyIKTest, FeetStayWhileSwayingAndStepSinglyWhenWalking) {
+TEST_F(BodyIKTest, FeetStayWhileUserSwaysAndStepOneByOneWhenUserMoves) {
     const Vector3 left = At("left_foot"), right = At("right_foot");
-
-    // The user only sways.
+    // The user sways by a few centimetres.
     avatar->HeadAnchor->SetLocalPosition({0.06f, 1.6f, 0.05f});
     Run(1);
     EXPECT_LT(Distance(At("left_foot"), left) + Distance(At("right_foot"), right), 0.01f);
 
-    // Moves and turns the head within 0.75 s. Returns whether a foot was lifted.
-    const auto moveAndSeeStep = [&](Vector3 way, float turn) {
+    // Moves and turns the head within 45 frames, and then waits as long.
+    const auto moveHead = [&](Vector3 way, float degrees) {
+        constexpr float Lifted = 0.045f;  // height of the toes in a step, in metres
         const Vector3 from = avatar->HeadAnchor->LocalPosition();
-        bool stepped = false;
+        bool hasStepped = false;
         for (int i = 0; i < 90; ++i) {
-            const float done = std::min(static_cast<float>(i) / 45, 1.0f);
-            avatar->HeadAnchor->SetLocalPosition(from + way * done);
-            avatar->HeadAnchor->SetLocalEuler({0, turn * done, 0});
+            const float progress = std::min(static_cast<float>(i) / 45, 1.0f);
+            avatar->HeadAnchor->SetLocalPosition(from + way * progress);
+            avatar->HeadAnchor->SetLocalEuler({0, degrees * progress, 0});
             app.RunFrame(1 / 60.0);
-            const bool leftUp = At("left_toes").y > 0.045f, rightUp = At("right_toes").y > 0.045f;
-            EXPECT_FALSE(leftUp && rightUp);
-            stepped |= leftUp || rightUp;
+            const bool leftIsUp = At("left_toes").y > Lifted, rightIsUp = At("right_toes").y > Lifted;
+            EXPECT_FALSE(leftIsUp && rightIsUp);
+            hasStepped |= leftIsUp || rightIsUp;
         }
-        return stepped;
+        EXPECT_TRUE(hasStepped);
     };
-    EXPECT_TRUE(moveAndSeeStep({0, 0, 0.5f}, 0));
+
+    // The user walks 0.5 m forward.
+    moveHead({0, 0, 0.5f}, /*degrees=*/0);
     EXPECT_NEAR(At("left_foot").z, left.z + 0.5f, 0.08f);
     EXPECT_NEAR(At("right_foot").z, right.z + 0.5f, 0.08f);
 
-    EXPECT_TRUE(moveAndSeeStep({}, 120));
+    // The user turns right on the spot.
+    moveHead({}, /*degrees=*/120);
     EXPECT_GT((bones["left_foot"]->Rotation() * Vector3::Forward()).x, 0.7f);
 }
 
-TEST_F(BodyIKTest, FeetStayOnMovingPlatform) {
-    const Vector3 apart = At("left_foot") - avatar->Transform().Position();
+TEST_F(BodyIKTest, FeetStandStillOnMovingPlatform) {
+    const Vector3 footOffset = At("left_foot") - avatar->Transform().Position();
     for (int i = 0; i < 60; ++i) {
+        // The platform carries the avatar by 5 cm in each frame.
         const Vector3 way{0.05f, 0, 0}, position = avatar->Transform().Position() + way;
         avatar->Transform().SetPosition(position);
-        ik->AddPlatformMotion({way, {}, position});
+        ik->AddPlatformMotion({.way = way, .turn = {}, .pivot = position});
         app.RunFrame(1 / 60.0);
-        EXPECT_LT(Distance(At("left_foot") - position, apart), 0.05f);
+        EXPECT_LT(Distance(At("left_foot") - position, footOffset), 0.05f);
         EXPECT_LT(AnkleHeight("left_"), 0.1f);
     }
 }
 
-/// The server reports the turns of other players with a headset only twice a second. So their bodies have to
-/// turn smoothly in between.
-TEST_F(BodyIKTest, OtherPlayersTurnSmoothlyButOwnBodyAtOnce) {
-    const auto facing = [this] { return bones["head"]->Rotation() * Vector3::Forward(); };
-    Vector3 head = facing(), hand = At("right_hand");
-
-    // Within a frame, the head turns by less than 7 degrees, and the hand moves by less than 6 cm.
+/// The server reports the turns of other players with a headset only twice a second.
+TEST_F(BodyIKTest, OtherPlayersTurnSmoothlyBetweenReports) {
+    Vector3 facing = Facing(), hand = At("right_hand");
     avatar->Transform().SetEuler({0, 70, 0});
     for (int i = 0; i < 60; ++i) {
         app.RunFrame(1 / 60.0);
-        const Vector3 headBefore = std::exchange(head, facing()),
-                      handBefore = std::exchange(hand, At("right_hand"));
-        EXPECT_LT(engine::Angle(headBefore, head), 7);
-        EXPECT_LT(Distance(handBefore, hand), 0.06f);
+        const Vector3 lastFacing = std::exchange(facing, Facing()),
+                      lastHand = std::exchange(hand, At("right_hand"));
+        EXPECT_LT(engine::Angle(lastFacing, facing), 7);
+        EXPECT_LT(Distance(lastHand, hand), 0.06f);
     }
-
-    // 0.94 is the sine of 70 degrees.
-    EXPECT_NEAR(facing().x, 0.94f, 0.01f);
-
-    // The local player's body turns at once, since its head must match the user's view.
-    avatar->IsSelf = true;
-    avatar->Transform().SetEuler({});
-    app.RunFrame(1 / 60.0);
-    EXPECT_NEAR(facing().z, 1, 0.01f);
+    EXPECT_NEAR(facing.x, 0.94f, 0.01f);  // the sine of 70 degrees
 }
 
-TEST_F(BodyIKTest, ArmsWithoutControllersHang) {
+TEST_F(BodyIKTest, OwnBodyTurnsAtOnceWithUsersView) {
+    avatar->IsSelf = true;
+    avatar->Transform().SetEuler({0, 90, 0});
+    app.RunFrame(1 / 60.0);
+    EXPECT_NEAR(Facing().x, 1, 0.01f);
+}
+
+TEST_F(BodyIKTest, ArmHangsWithoutController) {
     avatar->RightHandAnchor->SetLocalPosition({0.2f, 1.5f, 0.4f});
     Run(0.1f);
     EXPECT_GT(At("right_hand").y, 1.3f);
+
+    // The hand's anchor is inactive while there is no controller.
     avatar->RightHandAnchor->Owner().SetActive(false);
     Run(0.1f);
     EXPECT_LT(At("right_hand").y, 1);

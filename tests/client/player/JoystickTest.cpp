@@ -29,7 +29,7 @@ protected:
     }
     /// Opens a scene with a joystick whose JSON has these additional fields, and stores it in `object`.
     template <typename T>
-    T& Make(const std::string& fields = "") {
+    T& CreateJoystick(const std::string& fields = "") {
         const std::string type = engine::TypeName<T>();
         const std::string scene = R"({"children":[{"name":"Canvas","components":[
             {"type":"engine.RectangleTransform"}, {"type":"engine.ui.Canvas"}],
@@ -38,7 +38,7 @@ protected:
                 {"type":")" + type +
                                   R"(","fields":{"background":{"ref":"base"},"handle":{"ref":"knob"},
                     "direction":{"ref":"arrow"})" +
-                                  fields + R"(}}],
+                                  (fields.empty() ? "" : "," + fields) + R"(}}],
               "children":[{"name":"Arrow","id":"arrow"},
                 {"name":"Base","id":"base","components":[{"type":"engine.RectangleTransform","fields":{"sizeDelta":[200,200]}}],
                  "children":[{"name":"Knob","id":"knob","components":[{"type":"engine.RectangleTransform"}]}]}]}]}]})";
@@ -48,69 +48,80 @@ protected:
         return *object->GetComponent<T>();
     }
     /// Returns a finger at this offset from the middle of the screen, in pixels.
-    static PointerData At(Vector2 place) {
+    static PointerData FingerAt(Vector2 offset) {
         PointerData finger;
-        finger.position = engine::ui::ScreenSize() * 0.5f + place;
+        finger.position = engine::ui::ScreenSize() * 0.5f + offset;
         return finger;
     }
-    /// Returns the position of a part of the joystick.
-    Vector2 Place(const char* part) {
+    /// Returns the position of a part of the joystick, in pixels from the middle of its parent.
+    Vector2 PositionOf(const char* part) {
         return engine::RectangleTransform::Of(*object->Find(part))->AnchoredPosition();
     }
+    bool IsShown(const char* part) { return object->Find(part)->ActiveInHierarchy(); }
 
     engine::Application app;
     SceneObject* object = nullptr;
 };
 
 TEST_F(JoystickTest, DirectionFollowsFingerAsFieldsAllow) {
-    // The base has a radius of 100 pixels, so a finger 50 pixels beside its middle gives 0.5.
+    // The base has a radius of 100 pixels, so a finger 50 pixels beside its middle gives 0.5. A snapping axis
+    // only has the values -1, 0 and 1.
     constexpr struct {
-        const char* fields;
+        const char *name, *fields;
         Vector2 finger, direction;
-    } Cases[] = {{"", {50, -25}, {0.5f, -0.25f}},
-                 {"", {300, 0}, {1, 0}},
-                 {R"(,"deadZone":0.2)", {10, 0}, {0, 0}},
-                 {R"(,"deadZone":-0.2)", {10, 0}, {0, 0}},
-                 {R"(,"axisOptions":"Vertical")", {60, 40}, {0, 0.4f}},
-                 {R"(,"snapX":true)", {30, 90}, {0, 0.9f}},
-                 {R"(,"snapX":true)", {90, 30}, {1, 0.3f}},
-                 {R"(,"snapX":true,"snapY":true)", {-60, -60}, {-1, -1}},
-                 {R"(,"snapY":true,"axisOptions":"Vertical")", {90, -2}, {0, -1}}};
+    } Cases[] = {{"within the base", "", {50, -25}, {0.5f, -0.25f}},
+                 {"outside the base", "", {300, 0}, {1, 0}},
+                 {"within the dead zone", R"("deadZone":0.2)", {10, 0}, {0, 0}},
+                 {"a negative dead zone counts as positive", R"("deadZone":-0.2)", {10, 0}, {0, 0}},
+                 {"only one axis", R"("axisOptions":"Vertical")", {60, 40}, {0, 0.4f}},
+                 {"almost vertical, so x snaps to 0", R"("snapX":true)", {30, 90}, {0, 0.9f}},
+                 {"almost horizontal, so x snaps to 1", R"("snapX":true)", {90, 30}, {1, 0.3f}},
+                 {"diagonal, so both axes snap to -1", R"("snapX":true,"snapY":true)", {-60, -60}, {-1, -1}},
+                 {"even a slight push snaps a single axis",
+                  R"("snapY":true,"axisOptions":"Vertical")",
+                  {90, -2},
+                  {0, -1}}};
     for (const auto& one : Cases) {
-        auto& stick = Make<FixedJoystick>(one.fields);
-        PointerData finger = At(one.finger);
+        auto& stick = CreateJoystick<FixedJoystick>(one.fields);
+        PointerData finger = FingerAt(one.finger);
         stick.OnPointerDown(finger);
-        EXPECT_LT((stick.Direction() - one.direction).Length(), 1e-4f)
-            << one.fields << " at " << one.finger.x << " " << one.finger.y;
+        EXPECT_LT((stick.Direction() - one.direction).Length(), 1e-4f) << one.name;
         // The knob stays within the base.
-        EXPECT_LE(Place("Base/Knob").Length(), 100.01f);
+        EXPECT_LE(PositionOf("Base/Knob").Length(), 100.01f) << one.name;
     }
 }
 
-TEST_F(JoystickTest, LostFocusOrHiddenJoystickEndsPush) {
-    auto& stick = Make<FixedJoystick>();
-    int ups = 0;
-    stick.pointerDown = [] { throw std::runtime_error("a listener's error"); };
-    stick.pointerUp = [&] { ++ups; };
-    const auto isShown = [&](const char* part) { return object->Find(part)->ActiveInHierarchy(); };
-    EXPECT_FALSE(isShown("Base/Knob"));
+TEST_F(JoystickTest, FixedJoystickShowsKnobAndArrowWhilePressed) {
+    auto& stick = CreateJoystick<FixedJoystick>();
+    stick.pointerDown = [] { throw std::runtime_error("a listener's error"); };  // has no effect
+    EXPECT_FALSE(IsShown("Base/Knob"));
 
-    // The finger's press shows knob and arrow, although a listener throws.
-    PointerData finger = At({0, 80});
+    PointerData finger = FingerAt({0, 80});
     stick.OnPointerDown(finger);
     app.RunFrame();
-    EXPECT_TRUE(isShown("Base/Knob"));
-    EXPECT_TRUE(isShown("Arrow"));
-    // The arrow's picture is slanted by 26 degrees.
+    EXPECT_TRUE(IsShown("Base/Knob"));
+    EXPECT_TRUE(IsShown("Arrow"));
+    // The finger is straight above the middle. The arrow's picture is slanted to the left by 26 degrees, so
+    // it's turned right by as much.
     EXPECT_NEAR(object->Find("Arrow")->Transform().LocalEuler().z, 360 - 26, 0.01f);
+}
 
-    // The application loses the focus.
+TEST_F(JoystickTest, LostFocusOrHiddenJoystickEndsPush) {
+    auto& stick = CreateJoystick<FixedJoystick>();
+    int releases = 0;
+    stick.pointerUp = [&] { ++releases; };
+    PointerData finger = FingerAt({0, 80});
+    stick.OnPointerDown(finger);
+    app.RunFrame();
+
+    // The application loses the focus while the finger is down.
     app.SetFocus(false);
+    EXPECT_EQ(releases, 1);
     EXPECT_EQ(stick.Direction(), Vector2());
-    EXPECT_FALSE(isShown("Base/Knob"));
-    EXPECT_FALSE(isShown("Arrow"));
-    EXPECT_EQ(ups, 1);
-    // After the application has lost the focus, the finger has no effect until it presses the joystick again.
+    EXPECT_FALSE(IsShown("Base/Knob"));
+    EXPECT_FALSE(IsShown("Arrow"));
+
+    // The finger has no effect until it presses the joystick again.
     stick.OnDrag(finger);
     EXPECT_EQ(stick.Direction(), Vector2());
     stick.OnPointerDown(finger);
@@ -121,38 +132,40 @@ TEST_F(JoystickTest, LostFocusOrHiddenJoystickEndsPush) {
 }
 
 TEST_F(JoystickTest, FloatingJoysticksAppearAtFinger) {
-    PointerData finger = At({120, 60}), away = At({270, 60});
-    // A DynamicJoystick also follows the finger when it leaves the base; a FloatingJoystick stays.
+    // The finger goes down, and then moves 150 pixels to the right, out of the base with its radius of 100.
+    PointerData finger = FingerAt({120, 60}), away = FingerAt({270, 60});
+    // A DynamicJoystick follows the finger, so that it stays on the rim; a FloatingJoystick doesn't.
     for (const bool follows : {false, true}) {
-        Joystick& stick =
-            follows ? static_cast<Joystick&>(Make<DynamicJoystick>()) : Make<FloatingJoystick>();
+        Joystick& stick = follows ? static_cast<Joystick&>(CreateJoystick<DynamicJoystick>())
+                                  : CreateJoystick<FloatingJoystick>();
         EXPECT_FALSE(object->Find("Base")->Active());
         stick.OnPointerDown(finger);
         EXPECT_TRUE(object->Find("Base")->Active());
-        EXPECT_EQ(Place("Base"), (Vector2{120, 60}));
+        EXPECT_EQ(PositionOf("Base"), (Vector2{120, 60}));
         EXPECT_EQ(stick.Direction(), Vector2());
 
         stick.OnDrag(away);
         EXPECT_EQ(stick.Direction(), (Vector2{1, 0}));
-        EXPECT_EQ(Place("Base"), (Vector2{follows ? 170.f : 120.f, 60}));
+        EXPECT_EQ(PositionOf("Base"), (Vector2{follows ? 170.f : 120.f, 60}));
 
         stick.OnPointerUp(away);
         EXPECT_FALSE(object->Find("Base")->Active());
     }
 }
 
-TEST_F(JoystickTest, VariableJoystickMovesToFingerOnlyWhenFloating) {
-    PointerData finger = At({120, 60});
-    auto& changing = Make<VariableJoystick>();
-    changing.OnPointerDown(finger);
-    EXPECT_EQ(Place("Base"), Vector2());
+TEST_F(JoystickTest, VariableJoystickMovesToFingerOnlyWhileFloating) {
+    PointerData finger = FingerAt({120, 60});
+    auto& stick = CreateJoystick<VariableJoystick>();
+    // It's fixed at first.
+    stick.OnPointerDown(finger);
+    EXPECT_EQ(PositionOf("Base"), Vector2());
 
-    changing.SetMode(JoystickType::Floating);
-    changing.OnPointerDown(finger);
-    EXPECT_EQ(Place("Base"), (Vector2{120, 60}));
+    stick.SetMode(JoystickType::Floating);
+    stick.OnPointerDown(finger);
+    EXPECT_EQ(PositionOf("Base"), (Vector2{120, 60}));
 
-    changing.SetMode(JoystickType::Fixed);
-    EXPECT_EQ(Place("Base"), Vector2());
+    stick.SetMode(JoystickType::Fixed);
+    EXPECT_EQ(PositionOf("Base"), Vector2());
 }
 
 }  // namespace

@@ -3,6 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <string>
+#include <vector>
+
 #include "client/player/PlayerControlMessages.h"
 #include "client/player/control/PlayerJoystickController.h"
 #include "engine/assets/Content.h"
@@ -39,7 +43,7 @@ protected:
         engine::assets::Start(app);
         engine::input::Start(app);
         engine::physics::Start(app);
-        Box("Ground", {0, -0.5f, 0}, {40, 1, 40});
+        AddFloor(/*middle=*/{0, -0.5f, 0}, /*size=*/{40, 1, 40});
         rig = SceneObject::Create("Player");
         SceneObject* head = SceneObject::Create("Head", rig.Get());
         head->Transform().SetLocalPosition({0, 1.6f, 0});
@@ -52,19 +56,15 @@ protected:
         for (const auto& topic : {Topics::UserJoyStickMove, Topics::UserJoyStickStop, Topics::PlayerJumpStart,
                                   Topics::PlayerJumpEnd}) {
             app.bus.Subscribe(
-                topic, [this, topic] { heard.emplace_back(topic.name); }, true);
+                topic, [this, topic] { topics.emplace_back(topic.name); }, true);
         }
         RunFrames(1);
     }
 
-    static SceneObject* Box(const char* layer, Vector3 middle, Vector3 size, float turn = 0) {
-        SceneObject* box = SceneObject::Create(layer);
-        box->SetLayer(engine::layers::ByName(layer));
-        box->Transform().SetPosition(middle);
-        box->Transform().SetEuler({0, turn, 0});
-        box->AddComponent<engine::BoxCollider>()->SetBox({}, size);
-        return box;
-    }
+    /// Adds a box on which the player can stand.
+    static void AddFloor(Vector3 middle, Vector3 size) { AddBox("Ground", middle, size); }
+    /// Adds a box that stops the player.
+    static void AddWall(Vector3 middle, Vector3 size) { AddBox("Wall", middle, size); }
     void RunFrames(int count) {
         for (int i = 0; i < count; ++i) app.RunFrame(1 / 30.0);
     }
@@ -72,7 +72,7 @@ protected:
     void ConfirmFloor() {
         app.bus.Post(Topics::ControlPlayerCollider, true);
         RunFrames(2);
-        TakeHeard();
+        TakeTopics();
     }
     /// Pushes the joystick for one frame. Returns how far the player has moved.
     Vector3 WalkOneFrame(Vector2 push) {
@@ -82,8 +82,18 @@ protected:
         joystick->push = {};
         return rig->Transform().Position() - before;
     }
+    /// Runs frames. Returns the greatest height above the floor that the player has reached meanwhile.
+    float RunAndGetGreatestHeight(int frames) {
+        float greatest = 0;
+        for (int i = 0; i < frames; ++i) {
+            RunFrames(1);
+            greatest = std::max(greatest, Height());
+        }
+        return greatest;
+    }
     float Height() const { return rig->Transform().Position().y; }
-    Lines TakeHeard() { return std::exchange(heard, {}); }
+    /// Returns the topics that the player has posted since the last call.
+    Lines TakeTopics() { return std::exchange(topics, {}); }
 
     engine::Application app;
     Ref<SceneObject> rig;
@@ -92,7 +102,15 @@ protected:
     Ref<FakeJoystick> joystick;
     Ref<NetworkAvatar> avatar;
     /// Names of the topics that the player has posted.
-    Lines heard;
+    Lines topics;
+
+private:
+    static void AddBox(const char* layer, Vector3 middle, Vector3 size) {
+        SceneObject* box = SceneObject::Create(layer);
+        box->SetLayer(engine::layers::ByName(layer));
+        box->Transform().SetPosition(middle);
+        box->AddComponent<engine::BoxCollider>()->SetBox({}, size);
+    }
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

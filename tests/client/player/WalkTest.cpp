@@ -14,14 +14,14 @@ constexpr float FullStep = 0.165f;
 
 TEST_F(PlayerTest, StickWalksRelativeToCamera) {
     // Pushes below 0.01 are too small to walk.
-    EXPECT_EQ(WalkOneFrame({0.005f, 0.005f}), Vector3());
-    EXPECT_THAT(TakeHeard(), IsEmpty());
+    EXPECT_EQ(WalkOneFrame({0.009f, 0.009f}), Vector3());
+    EXPECT_THAT(TakeTopics(), IsEmpty());
 
     // Any larger push walks at full speed.
     EXPECT_LT(Distance(WalkOneFrame({0.01f, 0}), {FullStep, 0, 0}), 1e-4f);
     EXPECT_NEAR(walk->CurSpeed(), 5, 1e-3f);
     RunFrames(1);
-    EXPECT_THAT(TakeHeard(), ElementsAre("UserJoyStickMove", "UserJoyStickStop"));
+    EXPECT_THAT(TakeTopics(), ElementsAre("UserJoyStickMove", "UserJoyStickStop"));
 
     // After the camera has turned right, forward is along the x axis.
     camera->rotationY = 90;
@@ -43,31 +43,31 @@ TEST_F(PlayerTest, WalkingLeftTurnsPlayerGraduallyButNotCamera) {
     EXPECT_EQ(eye.Forward(), Vector3::Forward());
 }
 
-TEST_F(PlayerTest, TurnByOtherCodeIsKept) {
+TEST_F(PlayerTest, TurnByOtherCodeReplacesTurnByWalking) {
     WalkOneFrame({-1, 0});
     RunFrames(60);
+    EXPECT_NEAR(rig->Transform().Euler().y, 270, 3);
 
     rig->Transform().SetEuler({0, 45, 0});
     RunFrames(60);
     EXPECT_NEAR(rig->Transform().Euler().y, 45, 1e-3f);
 }
 
-TEST_F(PlayerTest, WallsAndFloorEdgesStopPlayer) {
-    const Ref<SceneObject> wall = Box("Wall", {0, 1, 0.6f}, {20, 2, 0.6f});
-    // The player walks straight against the wall.
+TEST_F(PlayerTest, WallStopsPlayerOrLetsThemSlide) {
+    AddWall(/*middle=*/{0, 1, 0.6f}, /*size=*/{20, 2, 0.6f});  // 0.3 m in front of the player
     EXPECT_EQ(WalkOneFrame({0, 1}), Vector3());
-    EXPECT_THAT(TakeHeard(), IsEmpty());
+    EXPECT_THAT(TakeTopics(), IsEmpty());
 
-    // At 45 degrees, the player slides along the wall by (1 - cos 45 degrees) of a full step.
-    const Vector3 glide = WalkOneFrame({1, 1});
-    EXPECT_LT(Distance(glide, {0.0483f, 0, 0}), 1e-3f);
+    // At an angle of 45 degrees, the player slides along the wall at 29 % of the full speed.
+    EXPECT_LT(Distance(WalkOneFrame({1, 1}), {0.0483f, 0, 0}), 1e-3f);
 
-    // A second wall makes a corner.
-    Box("Wall", {0.7f, 1, 0}, {0.5f, 2, 20});
+    // Another wall on the right makes a corner.
+    AddWall(/*middle=*/{0.7f, 1, 0}, /*size=*/{0.5f, 2, 20});
     EXPECT_EQ(WalkOneFrame({1, 1}), Vector3());
+}
 
-    // The floor ends at 20 m. The player can't walk over its edge.
-    wall->Destroy();
+TEST_F(PlayerTest, EdgeOfFloorStopsPlayer) {
+    // The floor ends at 20 m.
     rig->Transform().SetPosition({0, 0, 19.95f});
     EXPECT_EQ(WalkOneFrame({0, 1}), Vector3());
 }
@@ -75,106 +75,96 @@ TEST_F(PlayerTest, WallsAndFloorEdgesStopPlayer) {
 TEST_F(PlayerTest, JumpNeedsFloorBelowFeet) {
     // The space may have no floor yet.
     app.bus.Post(Topics::PlayerJump);
-    EXPECT_THAT(TakeHeard(), IsEmpty());
+    EXPECT_THAT(TakeTopics(), IsEmpty());
 
     ConfirmFloor();
     app.bus.Post(Topics::PlayerJump);
     RunFrames(10);
     // The player is in the air now, so the second jump is refused.
     app.bus.Post(Topics::PlayerJump);
-    EXPECT_THAT(TakeHeard(), ElementsAre("PlayerJumpStart"));
+    EXPECT_THAT(TakeTopics(), ElementsAre("PlayerJumpStart"));
 }
 
 TEST_F(PlayerTest, SpaceKeyJumpsOnlyWithoutHeadset) {
     ConfirmFloor();
-
     // With a headset, Space is the lasers' trigger.
     Input::Get().SetPose(engine::TrackedNode::Head, engine::TrackedPose{{0, 1.6f, 0}, {}});
     Input::Get().SetKey(KeyCode::Space, true);
     RunFrames(2);
+    EXPECT_THAT(TakeTopics(), IsEmpty());
     Input::Get().SetKey(KeyCode::Space, false);
-    EXPECT_THAT(TakeHeard(), IsEmpty());
     Input::Get().SetPose(engine::TrackedNode::Head, std::nullopt);
     RunFrames(1);
 
-    // Without one, the player jumps 2.4 m high and lands after 0.8 s.
+    // The jump takes 0.8 s, which are 24 frames.
     Input::Get().SetKey(KeyCode::Space, true);
-    float highest = 0;
-    int frames = 0;
-    do {
-        RunFrames(1);
-        highest = std::max(highest, Height());
-    } while (++frames < 100 && !walk->OnGround());
-    EXPECT_NEAR(highest, 2.4f, 0.25f);
-    EXPECT_NEAR(frames / 30.0f, 0.8f, 0.1f);
+    EXPECT_NEAR(RunAndGetGreatestHeight(20), 2.4f, 0.25f);
+    EXPECT_FALSE(walk->OnGround());
+    RunFrames(7);
+    EXPECT_TRUE(walk->OnGround());
     EXPECT_NEAR(Height(), 0, 1e-4f);
-    EXPECT_THAT(TakeHeard(), ElementsAre("PlayerJumpStart", "PlayerJumpEnd"));
+    EXPECT_THAT(TakeTopics(), ElementsAre("PlayerJumpStart", "PlayerJumpEnd"));
 }
 
 TEST_F(PlayerTest, JumpInLongFramesStaysAboveFloor) {
     ConfirmFloor();
-    for (const double frame : {1 / 3.0, 0.25, 0.2}) {
-        TakeHeard();
+    for (const double frameTime : {0.2, 0.25, 1 / 3.0}) {
+        SCOPED_TRACE(frameTime);
+        TakeTopics();
         app.bus.Post(Topics::PlayerJump);
-        for (double passed = 0; passed < 1.5; passed += frame) {
-            app.RunFrame(frame);
-            EXPECT_GT(Height(), -0.05f) << "frames of " << frame << " s";
+        for (double passed = 0; passed < 1.5; passed += frameTime) {
+            app.RunFrame(frameTime);
+            EXPECT_GT(Height(), -0.05f);
         }
-        EXPECT_THAT(TakeHeard(), ElementsAre("PlayerJumpStart", "PlayerJumpEnd"));
+        EXPECT_THAT(TakeTopics(), ElementsAre("PlayerJumpStart", "PlayerJumpEnd"));
     }
 }
 
 TEST_F(PlayerTest, PlayerBelowFloorReturnsToLastPlaceOnIt) {
     ConfirmFloor();
     WalkOneFrame({1, 0});
-    const Vector3 before = rig->Transform().Position();
+    const Vector3 lastPlace = rig->Transform().Position();
 
-    // During a jump, put the player below the floor.
+    // During a jump, the player gets below the floor, where they would fall forever.
     app.bus.Post(Topics::PlayerJump);
     RunFrames(1);
     rig->Transform().SetPosition({0, -5, 0});
     RunFrames(60);
-    EXPECT_LT(Distance(rig->Transform().Position(), before), 0.01f);
+    EXPECT_LT(Distance(rig->Transform().Position(), lastPlace), 0.01f);
 }
 
 TEST_F(PlayerTest, CeilingLimitsJumpHeight) {
-    Box("Wall", {0, 3, 0}, {4, 0.2f, 4});
+    AddWall(/*middle=*/{0, 3, 0}, /*size=*/{4, 0.2f, 4});  // a ceiling, 2.9 m above the floor
     ConfirmFloor();
-
     app.bus.Post(Topics::PlayerJump);
-    float highest = 0;
-    for (int i = 0; i < 40; ++i) {
-        RunFrames(1);
-        highest = std::max(highest, Height());
-    }
 
-    // The ceiling is 2.9 m above the floor, and the head 1.7 m above the feet.
-    EXPECT_GT(highest, 0.7f);
-    EXPECT_LT(highest, 1.3f);
+    // The player is 1.7 m tall, so the feet rise by at most 1.2 m.
+    const float height = RunAndGetGreatestHeight(40);
+    EXPECT_GT(height, 0.7f);
+    EXPECT_LT(height, 1.3f);
     EXPECT_TRUE(walk->OnGround());
 }
 
 TEST_F(PlayerTest, HeadsetProfileWithoutHeadsetWalksWhereHeadFaces) {
     engine::Settings::Get().profile = "headset";
-    camera->Remove();
+    camera->Remove();  // this profile has no third-person camera
     engine::Transform& head = *rig->GetComponent<APPFramework::InputSDK::Player>()->hmdTransform();
     head.SetEuler({0, 90, 0});
-
-    // The head faces along the x axis. It keeps doing so while the body turns below it.
     EXPECT_LT(Distance(WalkOneFrame({0, 1}), {FullStep, 0, 0}), 1e-3f);
+
+    // The body turns to the same direction, below the head.
     RunFrames(60);
     EXPECT_NEAR(head.Euler().y, 90, 0.1f);
 
-    // With a real headset, the player walks with the controllers, not with this joystick.
+    // With a real headset, this joystick has no effect.
     Input::Get().SetPose(engine::TrackedNode::Head, engine::TrackedPose{});
     EXPECT_EQ(WalkOneFrame({0, 1}), Vector3());
     engine::Settings::Get().profile = "phone";
 }
 
 TEST_F(PlayerTest, PlayerFallsOffBlockAndStepsBackOntoIt) {
-    // The player stands near the edge of a block of 1 m.
-    Box("Ground", {0, 0.5f, 0}, {1, 1, 1});
-    rig->Transform().SetPosition({0, 1, 0.45f});
+    AddFloor(/*middle=*/{0, 0.5f, 0}, /*size=*/{1, 1, 1});
+    rig->Transform().SetPosition({0, 1, 0.45f});  // near the edge of this block
 
     // As long as the floor may be missing, the player doesn't fall.
     WalkOneFrame({0, 1});
@@ -192,55 +182,66 @@ TEST_F(PlayerTest, PlayerFallsOffBlockAndStepsBackOntoIt) {
 TEST_F(PlayerTest, WalkingOnLevelFloorReportsNoLanding) {
     rig->Transform().SetPosition({5, 0, 5});
     ConfirmFloor();
-
+    // The raycasts for these steps can return slightly different heights of the floor.
     for (int i = 0; i < 5; ++i) WalkOneFrame({0.3f, 1});
-    EXPECT_THAT(TakeHeard(), testing::Not(testing::Contains("PlayerJumpEnd")));
+    EXPECT_THAT(TakeTopics(), testing::Not(testing::Contains("PlayerJumpEnd")));
 }
 
+/// Stands for a text field: while a component of this kind is selected, keys type text.
 class Field : public engine::Component, public engine::ui::UpdateSelectedHandler {
 public:
     void OnUpdateSelected(engine::ui::EventData&) override {}
 };
 
-TEST_F(PlayerTest, WalkKeyWorksUnlessTypingOrForbidden) {
-    Input::Get().SetKey(KeyCode('w'), true);
-    const auto runAndSeeWalk = [this] {
-        TakeHeard();
+/// Fixture with a user who holds the key W, which walks forward.
+class WalkKeyTest : public PlayerTest {
+protected:
+    WalkKeyTest() { Input::Get().SetKey(KeyCode('w'), true); }
+    /// Runs two frames. Returns whether the player has walked.
+    bool Walks() {
+        TakeTopics();
         RunFrames(2);
-        return testing::Value(heard, testing::Contains("UserJoyStickMove"));
-    };
-    EXPECT_TRUE(runAndSeeWalk());
+        return testing::Value(topics, testing::Contains("UserJoyStickMove"));
+    }
+};
 
-    // The key types text while a text field is selected.
+TEST_F(WalkKeyTest, KeyDoesntWalkWhileUserTypes) {
     const auto events = SceneObject::Create("Events")->AddComponent<engine::ui::EventSystem>();
     SceneObject* field = SceneObject::Create("Field");
     field->AddComponent<Field>();
+    EXPECT_TRUE(Walks());
     events->SetSelected(field);
-    EXPECT_FALSE(runAndSeeWalk());
+    EXPECT_FALSE(Walks());
     events->SetSelected(nullptr);
+    EXPECT_TRUE(Walks());
+}
 
-    // Topics turn walking off and on again.
+TEST_F(WalkKeyTest, TopicsTurnWalkingOffAndOn) {
     for (const auto& [off, on] : {std::pair{Topics::ConferenceDisableAWSD, Topics::ConferenceEnableAWSD},
                                   std::pair{Topics::UIDisablePlayerMove, Topics::UIEnablePlayerMove}}) {
-        EXPECT_TRUE(runAndSeeWalk());
+        ASSERT_TRUE(Walks());
         app.bus.Post(off);
-        TakeHeard();
+        TakeTopics();
         RunFrames(1);
-        EXPECT_THAT(TakeHeard(), ElementsAre("UserJoyStickStop")) << off.name;
-        EXPECT_FALSE(runAndSeeWalk()) << off.name;
+        EXPECT_THAT(TakeTopics(), ElementsAre("UserJoyStickStop")) << off.name;
+        EXPECT_FALSE(Walks()) << off.name;
         app.bus.Post(on);
+        EXPECT_TRUE(Walks()) << on.name;
     }
+}
 
-    // The player can't walk without an avatar, but can again with a new one.
+TEST_F(WalkKeyTest, PlayerWithoutAvatarCantWalk) {
     avatar->Owner().Destroy();
-    EXPECT_FALSE(runAndSeeWalk());
+    EXPECT_FALSE(Walks());
     SceneObject::Create("Avatar", rig.Get())->AddComponent<NetworkAvatar>();
-    EXPECT_TRUE(runAndSeeWalk());
+    EXPECT_TRUE(Walks());
+}
 
-    // Forbidding walks ends the current one.
-    walk->SetPlayerMoveAndRotateState(false, true);
-    EXPECT_EQ(heard.back(), "UserJoyStickStop");
-    EXPECT_FALSE(runAndSeeWalk());
+TEST_F(WalkKeyTest, ForbiddingWalksEndsCurrentWalk) {
+    EXPECT_TRUE(Walks());
+    walk->SetPlayerMoveAndRotateState(/*moveState=*/false, /*lookState=*/true);
+    EXPECT_EQ(topics.back(), "UserJoyStickStop");
+    EXPECT_FALSE(Walks());
 }
 
 }  // namespace

@@ -57,18 +57,30 @@ struct Declarations {
     std::vector<const FieldDescriptor*> fields;
 };
 
-/// Adds a line to `jumps` for each number that isn't one more than the number before it.
-template <class NumberAt>
-void NoteJumps(Lines& jumps, const std::string& name, int count, int expected, NumberAt numberAt) {
-    for (int i = 0; i < count; ++i) {
-        const int number = numberAt(i);
+/// Returns a line for each number that isn't one more than the number before it. `expected` is what the first
+/// number should be.
+Lines FindJumps(const std::string& name, const std::vector<int>& numbers, int expected) {
+    Lines jumps;
+    for (const int number : numbers) {
         if (number != expected) jumps.push_back(name + " " + std::to_string(number));
         expected = number + 1;
     }
+    return jumps;
+}
+Lines FindJumps(const Descriptor& message) {
+    std::vector<int> numbers;
+    for (int i = 0; i < message.field_count(); ++i) numbers.push_back(message.field(i)->number());
+    return FindJumps(message.name(), numbers, 1);
+}
+Lines FindJumps(const EnumDescriptor& type) {
+    std::vector<int> numbers;
+    for (int i = 0; i < type.value_count(); ++i) numbers.push_back(type.value(i)->number());
+    return FindJumps(type.name(), numbers, 0);
 }
 
-/// Fixture with the declarations of the protocol's five files.
-class Descriptors : public testing::Test {
+/// Fixture with the declarations of the protocol's five files. These tests notice an accidental change of the
+/// files, which would make clients and servers misunderstand each other.
+class UnchangedProtocol : public testing::Test {
 protected:
     const Declarations m_game{QELBase::Proto::GameObject::MsgWorld::descriptor()->file()};
     const Declarations m_session{QELBase::Proto::WorldProtocalDefineReflection::Descriptor()};
@@ -77,10 +89,7 @@ protected:
     const Declarations m_progress{m_item.file->dependency(1)};
 };
 
-// These tests notice an accidental change of the files, which would make clients and servers misunderstand
-// each other.
-
-TEST_F(Descriptors, FilesHaveKnownNumbersOfDeclarations) {
+TEST_F(UnchangedProtocol, FilesHaveTheSameNumbersOfDeclarations) {
     EXPECT_EQ(m_game.Totals(),
               "54 messages + 5 nested, 8 enums + 1 nested, 227 fields: "
               "44 optional, 26 lists, 12 maps, 14 in oneofs, 18 deprecated");
@@ -99,7 +108,8 @@ TEST_F(Descriptors, FilesHaveKnownNumbersOfDeclarations) {
     EXPECT_EQ(QELBase::Proto::EnumErrorCode_descriptor()->value_count(), 405);
 }
 
-TEST_F(Descriptors, MessagesHaveKnownIndexesInTheirFiles) {
+TEST_F(UnchangedProtocol, MessagesHaveTheSameIndexesInTheirFiles) {
+    // Some messages of each file are enough to notice one that was added, removed or moved.
     const std::map<std::string, int> game = {{"MsgVarBoolean", 0},
                                              {"MsgCacheVarBoolean", 11},
                                              {"MsgCacheVarTableNew", 22},
@@ -127,26 +137,20 @@ TEST_F(Descriptors, MessagesHaveKnownIndexesInTheirFiles) {
     for (const auto& [name, index] : session) EXPECT_EQ(m_session.file->message_type(index)->name(), name);
 }
 
-TEST_F(Descriptors, OnlyListedFieldsAndEnumValuesSkipNumbers) {
+TEST_F(UnchangedProtocol, FieldsAndEnumValuesSkipTheSameNumbers) {
     Lines jumps;
+    const auto add = [&](const Lines& lines) { jumps.insert(jumps.end(), lines.begin(), lines.end()); };
     for (const auto* file : {&m_game, &m_session, &m_chat, &m_item, &m_progress}) {
-        for (const auto* message : file->messages) {
-            NoteJumps(jumps, message->name(), message->field_count(), 1,
-                      [&](int i) { return message->field(i)->number(); });
-        }
-        for (const auto* type : file->enums) {
-            NoteJumps(jumps, type->name(), type->value_count(), 0,
-                      [&](int i) { return type->value(i)->number(); });
-        }
+        for (const auto* message : file->messages) add(FindJumps(*message));
+        for (const auto* type : file->enums) add(FindJumps(*type));
     }
-
-    // The numbers of all other fields and enum values are one higher than those before them.
+    // All other numbers are one higher than those before them.
     EXPECT_EQ(jumps, (Lines{"EnumGameObjectType 256", "EnumGameObjectType 513", "EnumGameObjectType 528",
                             "EnumGameObjectType 4096", "CSPlayerWalkReq 4", "EnumErrorCode 1001",
                             "EnumErrorCode 1140", "EnumErrorCode 20000"}));
 }
 
-TEST_F(Descriptors, SessionFileUsesKnownMessagesOfGameFile) {
+TEST_F(UnchangedProtocol, SessionFileUsesTheSameMessagesOfTheGameFile) {
     // For each message of the game file: how many fields of the session file have it as type.
     std::map<std::string, int> uses;
     for (const auto* field : m_session.fields) {

@@ -61,7 +61,8 @@ std::string FromHex(const std::string& hex) {
     return bytes;
 }
 
-// The server and older clients use this format, so the bytes must never change.
+// The server and older clients use this format, so the bytes must never change. Each field begins with its
+// number times 8, plus a code for the kind of its value.
 TEST(Wire, MessageIsWrittenToAndReadFromKnownBytes) {
     const struct {
         const char* type;
@@ -116,8 +117,7 @@ TEST(Wire, MessageIsWrittenToAndReadFromKnownBytes) {
     }
 }
 
-// Other programs may write a message differently, or know more fields and enum values. It's still read, and
-// nothing that was unknown is lost when it's written again.
+// Newer programs may send fields and enum values that this client doesn't know. It must keep them.
 TEST(Wire, UnusualMessageIsReadAndWrittenBack) {
     const struct {
         const char* what;
@@ -148,13 +148,13 @@ TEST(Wire, UnusualMessageIsReadAndWrittenBack) {
     }
 }
 
-// Some messages of the world have a twin in the package Vask, which has only a part of their fields.
-TEST(Wire, TwinReadsSharedFieldsAndKeepsTheOthers) {
+// Some message types exist twice. The ones in the package Vask have only a part of the fields.
+TEST(Wire, SmallerTypeReadsItsFieldsAndKeepsTheOthers) {
     const struct {
-        const char* world;
-        const char* twin;
-        const char* shared;
-        const char* worldOnly;
+        const char* fullType;
+        const char* smallType;
+        const char* commonFields;
+        const char* otherFields;
     } cases[] = {
         {"QELBase.Proto.SCMsgItemChangeUpd", "Vask.SCMsgItemChangeUpd", "item_id: 7 change_num: -2 reason: 3",
          "business_id: 'b'"},
@@ -175,18 +175,18 @@ TEST(Wire, TwinReadsSharedFieldsAndKeepsTheOthers) {
          "arr_activity_doing { id: 1 } arr_activity_del: 2 arr_activity_frozen { key: 3 value: -4 }",
          "arr_msg_activity_del {} arr_msg_activity_frozen {}"},
     };
-    for (const auto& [world, twin, shared, worldOnly] : cases) {
-        SCOPED_TRACE(world);
-        const std::string bytes = Make(world, std::string(shared) + " " + worldOnly)->SerializeAsString();
+    for (const auto& [fullType, smallType, commonFields, otherFields] : cases) {
+        SCOPED_TRACE(fullType);
+        const std::string allFields = std::string(commonFields) + " " + otherFields;
+        const std::string bytes = Make(fullType, allFields)->SerializeAsString();
 
-        // The twin writes the same bytes again, also those of the fields that it doesn't know.
-        const auto read = MakeEmpty(twin);
+        const auto read = MakeEmpty(smallType);
         ASSERT_TRUE(read->ParseFromString(bytes));
         EXPECT_EQ(ToHex(read->SerializeAsString()), ToHex(bytes));
 
-        // It knows exactly the shared fields.
+        // The smaller type knows exactly the common fields.
         read->DiscardUnknownFields();
-        EXPECT_EQ(read->DebugString(), Make(twin, shared)->DebugString());
+        EXPECT_EQ(read->DebugString(), Make(smallType, commonFields)->DebugString());
     }
 }
 
@@ -213,13 +213,11 @@ TEST(Wire, DamagedMessageIsRefused) {
     EXPECT_EQ(intact->strname(), "a");
 }
 
-TEST(Wire, NoBytesAreAnEmptyMessage) {
-    EXPECT_TRUE(Parse<QELBase::Proto::GameObject::MsgGameObjectBase>(""));
-}
+TEST(Wire, MessageMayHaveNoBytes) { EXPECT_TRUE(Parse<QELBase::Proto::GameObject::MsgGameObjectBase>("")); }
 
 TEST(Wire, TextVariableMayContainInvalidUtf8) {
-    // Whoever uses the variable checks its text.
-    EXPECT_TRUE(Parse<QELBase::Proto::GameObject::MsgVarString>(FromHex("0A 02 C3 28")));
+    const std::string fieldWithTwoBytes = "0A 02 ", invalidUtf8 = "C3 28";
+    EXPECT_TRUE(Parse<QELBase::Proto::GameObject::MsgVarString>(FromHex(fieldWithTwoBytes + invalidUtf8)));
 }
 
 TEST(Wire, MessageIsRefusedIfNestedTooDeeply) {
@@ -269,6 +267,7 @@ TEST(Wire, MessagesAreEqualIfAllFieldsAre) {
 }
 
 TEST(Wire, MessageWithUnknownFieldDiffersFromOneWithout) {
+    // This message type has no fields, so field 1 is unknown.
     const auto plain = Make("QELBase.Proto.SCMsgFriendApplyRes", "");
     const auto withUnknownField = MakeEmpty("QELBase.Proto.SCMsgFriendApplyRes");
     ASSERT_TRUE(withUnknownField->ParseFromString(FromHex("08 01")));

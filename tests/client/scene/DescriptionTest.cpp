@@ -19,43 +19,47 @@ std::string ParseAndSave(const std::string& text) {
     }
 }
 
-/// Returns the description of a scene with one component. `members` are its further members as JSON, with a
-/// comma before them.
+/// Returns the description of a scene with one component. `members` are its further members as JSON.
 std::string DescribeComponent(const std::string& members) {
-    return R"({"components":[{"id":"a","version":"1","objectID":"o","type":"general")" + members + "}]}";
+    return R"({"components":[{"id":"a","version":"1","objectID":"o","type":"general")" +
+           (members.empty() ? "" : "," + members) + "}]}";
+}
+/// Returns the saved description of the same scene. Missing members have their defaults.
+std::string SavedComponent(const std::string& members) {
+    return R"({"version":"1.0.1","space":{"id":""},"components":[)"
+           R"({"id":"a","version":"1","objectID":"o","type":"general",)" +
+           members + "}]}";
 }
 /// Returns the description of a scene whose component has a script with one parameter.
 std::string DescribeParam(const std::string& type, const std::string& value) {
-    return DescribeComponent(R"(,"properties":[{"type":"script","class_name":"A.B","library":"l","params":[)"
+    return DescribeComponent(R"("properties":[{"type":"script","class_name":"A.B","library":"l","params":[)"
                              R"({"var_name":"v","var_type":")" +
                              type + R"(","var_value":)" + value + "}]}]");
 }
-/// A position whose last axis is no number.
-const std::string Position = R"({"x":1,"y":0.5,"z":"text"})";
 
 TEST(SceneDescription, SavedDescriptionHasDefaultsForWhatIsMissing) {
-    const std::string head = R"({"version":"1.0.1","space":{"id":""},"components":[)",
-                      component = R"({"id":"a","version":"1","objectID":"o","type":"general",)";
+    const std::string emptyScene = R"({"version":"1.0.1","space":{"id":""},"components":[]})";
     const struct {
-        const char* rule;
+        const char* what;
         std::string text, saved;
     } cases[] = {
-        {"empty description", "{}", head + "]}"},
-        {"empty version", R"({"version":"","space":{"id":"s"}})",
-         R"({"version":"1.0.1","space":{"id":"s"},"components":[]})"},
-        {"component without item types", DescribeComponent(""),
-         head + component + R"("extra":{"itemType":-1,"subType":-1}}]})"},
-        {"item types that are no integers", DescribeComponent(R"(,"extra":{"itemType":"12","subType":3.9})"),
-         head + component + R"("extra":{"itemType":12,"subType":3}}]})"},
-        {"unknown property, and a position with a text",
-         DescribeComponent(R"(,"properties":[{"type":"other"},{"type":"Transform","position":)" + Position +
-                           R"(,"rotation":{"x":0,"y":90,"z":0},"scale":{"x":1,"y":1,"z":1}}])"),
-         head + component +
-             R"("extra":{"itemType":-1,"subType":-1},"properties":[{"type":"transform","position":)"
-             R"({"x":1.0,"y":0.5,"z":0.0},"rotation":{"x":0.0,"y":90.0,"z":0.0},"scale":{"x":1.0,"y":1.0,"z":1.0}}]}]})"},
-        {"component of an unknown type", R"({"components":[{"type":"widget"}]})", head + "]}"},
+        {"no members", "{}", emptyScene},
+        {"an empty version", R"({"version":"","space":{"id":"plaza"}})",
+         R"({"version":"1.0.1","space":{"id":"plaza"},"components":[]})"},
+        {"a component of an unknown type", R"({"components":[{"type":"widget"}]})", emptyScene},
+        {"a component without item types", DescribeComponent(""),
+         SavedComponent(R"("extra":{"itemType":-1,"subType":-1})")},
+        {"item types that aren't integers", DescribeComponent(R"("extra":{"itemType":"12","subType":3.9})"),
+         SavedComponent(R"("extra":{"itemType":12,"subType":3})")},
+        {"an unknown property, and a position with a text",
+         DescribeComponent(
+             R"("properties":[{"type":"other"},{"type":"Transform","position":{"x":1,"y":0.5,"z":"text"},)"
+             R"("rotation":{"x":0,"y":90,"z":0},"scale":{"x":1,"y":1,"z":1}}])"),
+         SavedComponent(R"("extra":{"itemType":-1,"subType":-1},)"
+                        R"("properties":[{"type":"transform","position":{"x":1.0,"y":0.5,"z":0.0},)"
+                        R"("rotation":{"x":0.0,"y":90.0,"z":0.0},"scale":{"x":1.0,"y":1.0,"z":1.0}}])")},
     };
-    for (const auto& [rule, text, saved] : cases) EXPECT_EQ(ParseAndSave(text), saved) << rule;
+    for (const auto& [what, text, saved] : cases) EXPECT_EQ(ParseAndSave(text), saved) << what;
 }
 
 TEST(SceneDescription, ScriptParameterIsSavedWithItsType) {
@@ -83,26 +87,26 @@ TEST(SceneDescription, DescriptionWithOneInvalidValueIsRefused) {
         {"double without a decimal point", DescribeParam("double", "2")},
         {"integer with a decimal point", DescribeParam("int", "2.0")},
         {"integer with more than 32 bits", DescribeParam("int", "3000000000")},
-        {"number as a string", DescribeParam("string", "7")},
+        {"number in place of a string", DescribeParam("string", "7")},
         {"unknown type of parameter", DescribeParam("bool", "true")},
         {"transform without rotation and scale",
-         DescribeComponent(R"(,"properties":[{"type":"transform","position":)" + Position + "}]")},
-        {"asset without a path", DescribeComponent(R"(,"assets":{"type":"addressables","key":"k"})")},
+         DescribeComponent(R"("properties":[{"type":"transform","position":{"x":1,"y":0.5,"z":0}}])")},
+        {"asset without a path", DescribeComponent(R"("assets":{"type":"addressables","key":"k"})")},
     };
     for (const auto& [fault, text] : cases) EXPECT_EQ(ParseAndSave(text), "") << fault;
 }
 
-TEST(SceneDescription, ValueFromAScriptIsSavedIfItCanBeConverted) {
+TEST(SceneDescription, ValueFromAScriptIsSavedIfItSuitsTheParameter) {
     using Param = SCScriptParamModel;
-
     // Scripts may set values of another type than the parameter has.
-    EXPECT_EQ(Param(Param::ParamType::Int, "v", std::string("5")).Serialize().At("var_value").AsInt(), 5);
+    const Param textForInteger(Param::ParamType::Int, "count", std::string("5"));
+    EXPECT_EQ(textForInteger.Serialize().At("var_value").AsInt(), 5);
 
-    const Param fraction(Param::ParamType::Int, "v", std::string("5.5"));
-    const Param numberAsText(Param::ParamType::String, "v", 5);
-    const Param notANumber(Param::ParamType::Double, "v", 0.0 / 0.0);
-    EXPECT_THROW(fraction.Serialize(), engine::JsonError);
-    EXPECT_THROW(numberAsText.Serialize(), engine::JsonError);
+    const Param fractionForInteger(Param::ParamType::Int, "count", std::string("5.5"));
+    const Param numberForText(Param::ParamType::String, "title", 5);
+    const Param notANumber(Param::ParamType::Double, "price", 0.0 / 0.0);
+    EXPECT_THROW(fractionForInteger.Serialize(), engine::JsonError);
+    EXPECT_THROW(numberForText.Serialize(), engine::JsonError);
     EXPECT_THROW(notANumber.Serialize(), engine::JsonError);
 }
 

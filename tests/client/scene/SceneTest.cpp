@@ -47,11 +47,12 @@ protected:
     ~SceneTest() override { service->UnLoadScene(); }
 
     /// Publishes these components on the server. Each pair is a component's id and its further members as
-    /// JSON.
+    /// JSON, such as `"state":0`.
     static void Publish(const std::vector<std::pair<std::string, std::string>>& components) {
         Lines list;
-        for (const auto& [id, facts] : components)
-            list.push_back(R"({"id":")" + id + R"(","version":"1.0.0")" + facts + "}");
+        for (const auto& [id, members] : components)
+            list.push_back(R"({"id":")" + id + R"(","version":"1.0.0")" + (members.empty() ? "" : ",") +
+                           members + "}");
         engine::files::Write(AnswersFolder() / "components.json", "[" + engine::Join(list, ",") + "]");
     }
     /// Returns the description of a component in a scene. Its object id is "of ID".
@@ -63,8 +64,8 @@ protected:
                R"(.prefab","path":"{uri}/{platform}/catalog_sc.json"}})";
     }
     static std::string DescribeLantern() { return DescribeComponent("market-lantern"); }
-    /// Returns the description of a stall with this title on its board. The parameter "gone" of its script
-    /// doesn't exist any more.
+    /// Returns the description of a stall with this title on its board. The parameter "oldParameter" of its
+    /// script doesn't exist any more.
     static std::string DescribeStall(const std::string& title, float x) {
         return DescribeComponent(
             "market-stall",
@@ -72,7 +73,7 @@ protected:
                 R"(,"y":0,"z":0},"rotation":{"x":0,"y":90,"z":0},"scale":{"x":1,"y":1,"z":1}},)"
                 R"({"type":"script","class_name":"Market.Stall","library":"","params":[)"
                 R"({"var_name":"title","var_type":"string","var_value":")" +
-                title + R"("},{"var_name":"gone","var_type":"int","var_value":1}]})");
+                title + R"("},{"var_name":"oldParameter","var_type":"int","var_value":1}]})");
     }
     void StartLoading(const std::string& description) {
         service->UnLoadScene();
@@ -92,15 +93,16 @@ protected:
     static std::string DescribeScene(const Lines& components) {
         return R"({"components":[)" + engine::Join(components, ",") + "]}";
     }
-    /// Returns a line for each component: its name, its x position, and the text on its board if it has one.
+    /// Returns a line for each component, such as "Stall at 2: Tea". It has the component's name, its x
+    /// position, and the text on its board if there is one.
     Lines ReadScene() const {
         Lines lines;
         const SceneObject& root = *service->GetComponentsRoot();
         for (size_t i = 0; i < root.ChildCount(); ++i) {
             const auto text = root.Child(i).GetComponentBelow<engine::ui::TextGraphic>();
-            lines.push_back(root.Child(i).Name() + " " +
+            lines.push_back(root.Child(i).Name() + " at " +
                             engine::ToText(root.Child(i).Transform().Position().x) +
-                            (text ? " " + text->Text() : ""));
+                            (text ? ": " + text->Text() : ""));
         }
         std::ranges::sort(lines);
         return lines;
@@ -113,9 +115,16 @@ protected:
         EXPECT_TRUE(Until([&] { return answer.has_value(); }));
         return answer.value_or(1);
     }
+    /// Adds a published component to the scene.
+    int32_t AddComponent(const std::string& id) {
+        return AwaitAnswer([&](const auto& answer) { service->AddComponent(id, nullptr, answer); });
+    }
+
+    /// The codes with which requests to the service end.
+    static constexpr int32_t Success = 0, Failure = -1;
 
     std::shared_ptr<Protocol::ISCSceneManagerService> service;
-    /// The codes with which loads have ended: 0 after a success, -1 after a failure.
+    /// The codes with which loads have ended.
     std::vector<int32_t> ended;
 };
 
@@ -130,32 +139,19 @@ TEST_F(SceneTest, ScriptsTellTheEditorTheirTypes) {
 }
 
 TEST_F(SceneTest, EditedSceneIsTheSameAfterSavingAndLoading) {
-    const auto transformAt = [](float x) { return SCTransform({x, 0, 0}, {}, engine::Vector3::One()); };
-    ASSERT_EQ(LoadComponents({DescribeStall("Tea", 2), DescribeLantern()}), 0);
-    EXPECT_THAT(ReadScene(), ElementsAre("Lantern 0", "Stall 2 Tea"));
+    ASSERT_EQ(LoadComponents({DescribeStall("Tea", 2), DescribeLantern()}), Success);
+    EXPECT_THAT(ReadScene(), ElementsAre("Lantern at 0", "Stall at 2: Tea"));
     const std::string stall = service->GetComponentInstanceID("of market-stall"),
                       lantern = service->GetComponentInstanceID("of market-lantern");
     EXPECT_EQ(service->GetComponentID(stall), "market-stall");
 
-    // Download a component. The callback gets the progress until the download has ended.
-    constexpr int32_t Running = 1;
-    std::vector<float> progress;
-    std::optional<int32_t> endCode;
-    service->DownloadComponent("market-stall", [&](int32_t code, float done) {
-        progress.push_back(done);
-        if (code != Running) endCode = code;
-    });
-    EXPECT_TRUE(Until([&] { return endCode.has_value(); }));
-    EXPECT_EQ(endCode, 0);
-    EXPECT_EQ(progress.back(), 1);
-
-    // Add a second stall, which has the item types 3 and 4. An unknown component isn't added.
-    const auto itemTypes = std::make_shared<SCExtraInfo>(SCExtraInfo{3, 4});
-    EXPECT_EQ(AwaitAnswer([&](auto answer) {
+    // Add a second stall.
+    const auto transformAt = [](float x) { return SCTransform({x, 0, 0}, {}, engine::Vector3::One()); };
+    const auto itemTypes = std::make_shared<SCExtraInfo>(SCExtraInfo{.ItemType = 3, .SubType = 4});
+    EXPECT_EQ(AwaitAnswer([&](const auto& answer) {
                   service->AddComponent("market-stall", transformAt(5), itemTypes, answer);
               }),
-              0);
-    EXPECT_EQ(AwaitAnswer([&](auto answer) { service->AddComponent("nothing", nullptr, answer); }), -1);
+              Success);
     const std::string added = service->GetComponentInstanceIDS().back();
     EXPECT_EQ(service->GetComponentItemType(added)->SubType, 4);
 
@@ -165,39 +161,85 @@ TEST_F(SceneTest, EditedSceneIsTheSameAfterSavingAndLoading) {
 
     // Change the titles. The names of scripts and values are found without regard to case.
     const auto setValue = [&](const std::string& instance, const std::string& name, const SCValue& value) {
-        return AwaitAnswer([&](auto answer) {
+        return AwaitAnswer([&](const auto& answer) {
             service->UpdateComponentScriptValue(instance, "market.stall", name, value, answer);
         });
     };
-    EXPECT_EQ(setValue(stall, "TITLE", std::string("Books")), 0);
-    EXPECT_EQ(setValue(added, "title", std::string("Bread")), 0);
-    EXPECT_EQ(setValue(added, "nothing", 1), -1);
+    EXPECT_EQ(setValue(stall, "TITLE", std::string("Books")), Success);
+    EXPECT_EQ(setValue(added, "title", std::string("Bread")), Success);
+    EXPECT_EQ(setValue(added, "missing", 1), Failure);
     EXPECT_EQ(std::get<std::string>(service->GetComponentScriptValue(stall, "Market.Stall", "title")),
               "Books");
 
     // Add a script to the lantern, which has such a script already. Each deletion removes one of the two.
     const auto addLanternScript = [&] {
         return AwaitAnswer(
-            [&](auto answer) { service->AddComponentScript(lantern, "Market.Sway", "", {}, answer); });
+            [&](const auto& answer) { service->AddComponentScript(lantern, "Market.Sway", "", {}, answer); });
     };
-    EXPECT_EQ(addLanternScript(), 0);
-    EXPECT_TRUE(service->IsComponentScriptExist(lantern, "market.sway"));
+    EXPECT_EQ(addLanternScript(), Success);
     service->DeleteComponentScript(lantern, "Market.Sway");
     EXPECT_TRUE(service->IsComponentScriptExist(lantern, "market.sway"));
     service->DeleteComponentScript(lantern, "Market.Sway");
     EXPECT_FALSE(service->IsComponentScriptExist(lantern, "market.sway"));
 
-    // Remove the lantern, whose object has been destroyed already.
+    // Delete the lantern, whose object has been destroyed already.
     service->GetComponent(lantern)->HostGo()->Destroy();
-    EXPECT_EQ(addLanternScript(), -1);
+    EXPECT_EQ(addLanternScript(), Failure);
     service->DeleteComponent(lantern);
-    const Lines edited = ReadScene();
-    EXPECT_THAT(edited, ElementsAre("Stall -3 Books", "Stall 5 Bread"));
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall at -3: Books", "Stall at 5: Bread"));
 
     const std::string saved = service->SaveScene();
-    ASSERT_EQ(Load(saved), 0);
-    EXPECT_EQ(ReadScene(), edited);
+    ASSERT_EQ(Load(saved), Success);
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall at -3: Books", "Stall at 5: Bread"));
     EXPECT_FALSE(service->HasComponentUpdate());
+}
+
+TEST_F(SceneTest, DownloadReportsItsProgressUntilTheEnd) {
+    // The id of one of the published components is no folder name.
+    Publish({{"market-stall", ""}, {"a/b", ""}});
+    ASSERT_EQ(LoadComponents({DescribeStall("Tea", 2)}), Success);
+    constexpr int32_t Running = 1;
+    std::vector<float> progress;
+    std::optional<int32_t> endCode;
+    const auto onProgress = [&](int32_t code, float done) {
+        progress.push_back(done);
+        if (code != Running) endCode = code;
+    };
+    service->DownloadComponent("market-stall", onProgress);
+    EXPECT_TRUE(Until([&] { return endCode.has_value(); }));
+    EXPECT_EQ(endCode, Success);
+    EXPECT_EQ(progress.back(), 1);
+
+    endCode.reset();
+    service->DownloadComponent("a/b", onProgress);
+    EXPECT_TRUE(Until([&] { return endCode.has_value(); }));
+    EXPECT_EQ(endCode, Failure);
+}
+
+TEST_F(SceneTest, ComponentThatCannotBeAddedIsAnsweredWithAnError) {
+    const auto addStall = [&](const std::shared_ptr<SCAssetModel>& asset, const auto& answer) {
+        service->AddComponent(SCComponentModel::ComponentType::General, "market-stall", {}, asset,
+                              /*extraInfo=*/nullptr, answer);
+    };
+    Publish({{"market-stall", ""}, {"a/b", ""}});
+    ASSERT_EQ(Load("{}"), Success);
+    EXPECT_EQ(AddComponent("unknown"), Failure);
+    EXPECT_EQ(AddComponent("a/b"), Failure);  // this id is no folder name
+    EXPECT_EQ(AwaitAnswer([&](const auto& answer) { addStall(/*asset=*/nullptr, answer); }), Failure);
+
+    // The scene has been destroyed.
+    service->GetComponentsRoot()->Destroy();
+    EXPECT_EQ(AddComponent("market-stall"), Failure);
+
+    // The scene is unloaded while the component is being added.
+    ASSERT_EQ(Load("{}"), Success);
+    const auto asset =
+        std::make_shared<SCAssetModel>(SCAssetModel::AssetType::Addressable, "Market/Stall.prefab", "");
+    EXPECT_EQ(AwaitAnswer([&](const auto& answer) {
+                  addStall(asset, answer);
+                  service->UnLoadScene();
+              }),
+              Failure);
 }
 
 // --- Loading components
@@ -206,80 +248,85 @@ TEST_F(SceneTest, ComponentWithANewVersionKeepsItsPlaceAndValues) {
     // The scene was saved with version 0.9 of the stall. Version 1.0.0 is published.
     const std::string old =
         engine::ReplaceAll(DescribeStall("Tea", 2), R"("version":"1.0.0")", R"("version":"0.9")");
-    ASSERT_EQ(LoadComponents({old}), 0);
-    EXPECT_TRUE(service->HasComponentUpdate());
-    EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
+    ASSERT_EQ(LoadComponents({old}), Success);
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall at 2: Tea"));
 
-    // The new version has the parameter "awning", but not "gone".
+    // The scene must be saved again. Only the new version's script has the parameter "awning".
+    EXPECT_TRUE(service->HasComponentUpdate());
     EXPECT_THAT(service->SaveScene(), AllOf(HasSubstr(R"("version":"1.0.0")"), HasSubstr("awning"),
-                                            testing::Not(HasSubstr("gone"))));
+                                            testing::Not(HasSubstr("oldParameter"))));
 }
 
 TEST_F(SceneTest, ComponentsThatCannotBeLoadedAreLeftOut) {
     const Lines both = {DescribeStall("Tea", 2), DescribeLantern()};
-    EXPECT_EQ(Load("no JSON"), -1);
-    EXPECT_EQ(Load("{}"), 0);
+    EXPECT_EQ(Load("no JSON"), Failure);
+    EXPECT_EQ(Load("{}"), Success);
 
     // A disabled component is neither shown nor saved.
-    Publish({{"market-stall", ""}, {"market-lantern", R"(,"disable":1)"}});
-    EXPECT_EQ(LoadComponents(both), 0);
-    EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
+    Publish({{"market-stall", ""}, {"market-lantern", R"("disable":1)"}});
+    EXPECT_EQ(LoadComponents(both), Success);
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall at 2: Tea"));
     EXPECT_THAT(service->SaveScene(), testing::Not(HasSubstr("market-lantern")));
 
     // An offline component, which has the state 0, is still saved.
-    Publish({{"market-stall", ""}, {"market-lantern", R"(,"state":0)"}});
-    EXPECT_EQ(LoadComponents(both), 0);
+    Publish({{"market-stall", ""}, {"market-lantern", R"("state":0)"}});
+    EXPECT_EQ(LoadComponents(both), Success);
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall at 2: Tea"));
     EXPECT_THAT(service->SaveScene(), HasSubstr("market-lantern"));
 
-    // One component isn't published, and the id of another one leads out of its folder. The lantern's list of
-    // files isn't on this device, and the server can't deliver it.
+    // One id isn't published, and the other one leads out of its folder.
     Publish({{"market-stall", ""}, {"market-lantern", ""}, {"../evil", ""}});
+    for (const char* id : {"unknown", "../evil"}) {
+        EXPECT_EQ(LoadComponents({DescribeComponent(id), DescribeStall("Tea", 2)}), Failure) << id;
+        EXPECT_THAT(ReadScene(), ElementsAre("Stall at 2: Tea")) << id;
+    }
+
+    // The list of the lantern's files isn't on this device, and the server can't deliver it at first.
     engine::files::Remove(PathUtils::CatalogFilePath("market-lantern"));
     server.AddFault("/components/market-lantern/*", {.status = 500});
-    EXPECT_EQ(LoadComponents({DescribeComponent("unknown"), DescribeComponent("../evil"),
-                              DescribeStall("Tea", 2), DescribeLantern()}),
-              -1);
-    EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
-
-    // The lantern comes back with the server.
+    EXPECT_EQ(LoadComponents(both), Failure);
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall at 2: Tea"));
     server.ClearFaults();
-    EXPECT_EQ(LoadComponents(both), 0);
-    EXPECT_EQ(ReadScene().size(), 2u);
+    EXPECT_EQ(LoadComponents(both), Success);
+    EXPECT_THAT(ReadScene(), ElementsAre("Lantern at 0", "Stall at 2: Tea"));
 }
 
 TEST_F(SceneTest, ComponentOnThisDeviceIsShownEvenIfTheServerIsSlowOrFails) {
     constexpr const char* LanternFiles = "/components/market-lantern/*";
     const Lines both = {DescribeLantern(), DescribeStall("Tea", 2)};
-    ASSERT_EQ(LoadComponents(both), 0);
+    ASSERT_EQ(LoadComponents(both), Success);
 
-    // The lantern's catalog, which is the list of its files, is damaged. So it's downloaded again, and that
-    // takes a second. The stall is there before the loading has ended.
-    const std::string catalog = PathUtils::CatalogFilePath("market-lantern");
-    engine::files::Write(catalog, engine::files::Read(catalog).substr(0, 50));
+    // The list of the lantern's files is damaged. It's downloaded again, which takes a second, but the stall
+    // is there before.
+    const std::string list = PathUtils::CatalogFilePath("market-lantern");
+    engine::files::Write(list, engine::files::Read(list).substr(0, 50));
     server.AddFault(LanternFiles, {.times = 1, .late = std::chrono::seconds(1)});
     StartLoading(DescribeScene(both));
-    EXPECT_TRUE(Until([&] { return service->GetComponentsRoot() && ReadScene().size() == 1; }));
+    EXPECT_TRUE(Until([&] { return service->GetComponentsRoot() && !ReadScene().empty(); }));
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall at 2: Tea"));
     EXPECT_THAT(ended, ElementsAre());
     EXPECT_TRUE(Until([&] { return !ended.empty(); }));
-    EXPECT_THAT(ended, ElementsAre(0));
-    EXPECT_EQ(ReadScene().size(), 2u);
+    EXPECT_THAT(ended, ElementsAre(Success));
+    EXPECT_THAT(ReadScene(), ElementsAre("Lantern at 0", "Stall at 2: Tea"));
 
     // The server refuses the requests for the lantern, or never answers them.
     for (const outside::Fault& fault : {outside::Fault{.status = 503}, outside::Fault{.silent = true}}) {
         server.AddFault(LanternFiles, fault);
-        EXPECT_EQ(LoadComponents(both), 0);
-        EXPECT_EQ(ReadScene().size(), 2u);
+        EXPECT_EQ(LoadComponents(both), Success);
+        EXPECT_THAT(ReadScene(), ElementsAre("Lantern at 0", "Stall at 2: Tea"));
         server.ClearFaults();
     }
 
-    // The lantern's files came from another address than the one at which it's published now.
-    SCComponentLocalStorage::Instance().Add({"market-lantern", "https://elsewhere", false});
+    // The lantern has got a new address, from which its files can't be downloaded.
+    SCComponentLocalStorage::Instance().Add(
+        {.ComponentID = "market-lantern", .VumUrl = "https://old-address", .IsDownloaded = false});
     server.AddFault(LanternFiles, {.status = 503});
-    EXPECT_EQ(LoadComponents(both), 0);
-    EXPECT_EQ(ReadScene().size(), 2u);
-    server.ClearFaults();
+    EXPECT_EQ(LoadComponents(both), Success);
+    EXPECT_THAT(ReadScene(), ElementsAre("Lantern at 0", "Stall at 2: Tea"));
+}
 
-    // Load another scene over this one, and leave while it's loading. Nothing stays of either.
+TEST_F(SceneTest, UnloadingDuringALoadAlsoRemovesTheSceneBefore) {
+    ASSERT_EQ(LoadComponents({DescribeLantern()}), Success);
     service->LoadScene(DescribeScene({DescribeStall("Tea", 2)}));
     service->UnLoadScene();
     Run(1);
@@ -287,43 +334,10 @@ TEST_F(SceneTest, ComponentOnThisDeviceIsShownEvenIfTheServerIsSlowOrFails) {
     EXPECT_FALSE(engine::Scenes::Get().FindFirst<SCComponentObject>(true));
 }
 
-TEST_F(SceneTest, RequestThatCannotBeCarriedOutIsAnsweredWithAnError) {
-    const auto addStall = [&](const std::shared_ptr<SCAssetModel>& asset, const auto& answer) {
-        service->AddComponent(SCComponentModel::ComponentType::General, "market-stall", {}, asset, nullptr,
-                              answer);
-    };
-    // One of the published components has an invalid id.
-    Publish({{"market-stall", ""}, {"a/b", ""}});
-    ASSERT_EQ(Load("{}"), 0);
-    EXPECT_EQ(AwaitAnswer([&](auto answer) { service->AddComponent("a/b", nullptr, answer); }), -1);
-
-    // A component without an asset.
-    EXPECT_EQ(AwaitAnswer([&](auto answer) { addStall(nullptr, answer); }), -1);
-
-    // The scene has been destroyed.
-    service->GetComponentsRoot()->Destroy();
-    EXPECT_EQ(AwaitAnswer([&](auto answer) { service->AddComponent("market-stall", nullptr, answer); }), -1);
-
-    ASSERT_EQ(Load("{}"), 0);
-    std::optional<int32_t> downloadCode;
-    service->DownloadComponent("a/b", [&](int32_t code, float) { downloadCode = code; });
-    EXPECT_TRUE(Until([&] { return downloadCode == -1; }));
-
-    // The scene is unloaded while the component is being added.
-    const auto asset =
-        std::make_shared<SCAssetModel>(SCAssetModel::AssetType::Addressable, "Market/Stall.prefab", "");
-    EXPECT_EQ(AwaitAnswer([&](auto answer) {
-                  addStall(asset, answer);
-                  service->UnLoadScene();
-              }),
-              -1);
-}
-
 TEST_F(SceneTest, ServerDeliversNoFilesFromOutsideTheComponents) {
-    // The path has an id and a version, which are "." and ".." here. They lead to the folder above.
+    // Addresses have the form "/components/ID/VERSION+TIME/FILE". Here, id and version are "." and "..".
     const auto request =
         engine::HttpRequest::Send({.url = server.Url("/components/%2E/..+1/CMakeCache.txt")});
-
     EXPECT_EQ(request->Wait().status, 404);
 }
 
@@ -343,7 +357,7 @@ protected:
         }
         PublishScene(7, DescribeScene({DescribeStall("Tea", 2)}));
         EXPECT_EQ(EnterCopy(7), Completed);
-        EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
+        EXPECT_THAT(ReadScene(), ElementsAre("Stall at 2: Tea"));
     }
     ~EntryTest() override {
         if (launcher) launcher->Destroy();
@@ -359,7 +373,7 @@ protected:
         // At the first entry, the copy's id arrives only after the event "EnterSpace".
         const bool isFirstEntry = session->CurSpaceCopyId == 0;
         if (!isFirstEntry) session->CurSpaceCopyId = copy;
-        MetaCore::GlobalData::SendCoreEvent("EnterSpace", {}, true);
+        MetaCore::GlobalData::SendCoreEvent("EnterSpace", {}, /*global=*/true);
         Run(0.1);
         session->CurSpaceCopyId = copy;
 
@@ -382,23 +396,26 @@ protected:
 };
 
 TEST_F(EntryTest, EachCopyHasItsOwnScene) {
-    // Copy 8 has no description, and that of copy 9 is invalid.
+    PublishScene(8, DescribeScene({DescribeStall("Bread", 5)}));
     EXPECT_EQ(EnterCopy(8), Completed);
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall at 5: Bread"));
+
+    // Copy 9 has no description, and that of copy 10 is invalid.
+    EXPECT_EQ(EnterCopy(9), Completed);
     EXPECT_THAT(ReadScene(), ElementsAre());
-    PublishScene(9, "{");
-    EXPECT_EQ(EnterCopy(9), Failed);
+    PublishScene(10, "{");
+    EXPECT_EQ(EnterCopy(10), Failed);
 
-    service->UnLoadScene();
     EXPECT_EQ(EnterCopy(7), Completed);
-    EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall at 2: Tea"));
 
-    // The scene goes with its launcher.
+    // The scene is unloaded with its launcher.
     launcher->Destroy();
     EXPECT_EQ(service->GetComponentsRoot(), nullptr);
 }
 
 TEST_F(EntryTest, SceneIsLoadedEvenIfTheServerFailsForAMoment) {
-    // A scene needs these four kinds of requests. Each of them fails twice.
+    // The client sends these four kinds of requests for a scene. Let the first two of each kind fail.
     for (const char* path : {"/ostrel/api/v2/vr/client/scene/query", "/scenes/*",
                              "/ostrel/api/v2/vr/client/component/query", "/components/*"}) {
         SCOPED_TRACE(path);
@@ -406,25 +423,22 @@ TEST_F(EntryTest, SceneIsLoadedEvenIfTheServerFailsForAMoment) {
         for (const int status : {503, 429}) server.AddFault(path, {.times = 1, .status = status});
 
         EXPECT_EQ(EnterCopy(7), Completed);
-        EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
+        EXPECT_THAT(ReadScene(), ElementsAre("Stall at 2: Tea"));
     }
 }
 
 TEST_F(EntryTest, InterruptedDownloadIsRepeatedButNotThatOfAMissingFile) {
-    // Find the address of the stall's model, which was downloaded at the first entry.
-    std::string model;
-    for (const outside::Request& request : server.Requests()) {
-        if (request.path.ends_with("/Stall.prefab")) model = request.path;
-    }
-    ASSERT_NE(model, "");
+    const auto requests = server.Requests();
+    const auto model = std::ranges::find_if(
+        requests, [](const outside::Request& request) { return request.path.ends_with("/Stall.prefab"); });
+    ASSERT_TRUE(model != requests.end());
 
-    // The connection breaks after ten bytes.
     RemoveDownloads();
-    server.AddFault(model, {.times = 1, .cutAfter = 10});
+    server.AddFault(model->path, {.times = 1, .cutAfter = 10});
     EXPECT_EQ(EnterCopy(7), Completed);
-    EXPECT_THAT(ReadScene(), ElementsAre("Stall 2 Tea"));
+    EXPECT_THAT(ReadScene(), ElementsAre("Stall at 2: Tea"));
 
-    // A file is missing at the first request. A second try would succeed.
+    // The file is missing at the first request. A second one would succeed.
     RemoveDownloads();
     server.AddFault("/components/*", {.times = 1, .status = 404});
     EXPECT_EQ(EnterCopy(7), Failed);

@@ -26,9 +26,12 @@ protected:
             PrefabHandlerManager::OnBigWorldFirstTimeLoadFinished, [this] { ++finishedLoads; }, true);
     }
 
+    /// Distances of pieces from the head, in metres. A piece is loaded from 10 metres on.
+    static constexpr float Near = 5, Far = 60;
+
     static PrefabHandlerManager& Manager() { return *PrefabHandlerManager::Instance(); }
     static Vector3 Head() { return PrefabHandler::GetPlayerTrans()->Position(); }
-    /// Creates a piece whose centre is `distance` metres from the head. It's loaded from 10 metres on.
+    /// Creates a piece whose centre is `distance` metres from the head.
     static PrefabHandler& CreatePiece(float distance, int32_t level = 0,
                                       const std::string& key = "Models/Plaza/DoorPots1.glb") {
         SceneObject* place = SceneObject::Create("Place");
@@ -41,7 +44,7 @@ protected:
         return piece;
     }
     /// Creates a piece near the head whose model doesn't exist.
-    static PrefabHandler& CreateBrokenPiece() { return CreatePiece(5, 0, "nothing"); }
+    static PrefabHandler& CreateBrokenPiece() { return CreatePiece(Near, /*level=*/0, "nothing"); }
     /// Waits until the piece has been loaded, without advancing the clock. Returns false if it doesn't load.
     bool AwaitLoaded(const PrefabHandler& piece) {
         for (int i = 0; i < 2000 && !piece.LoadedGameObject(); ++i) {
@@ -55,14 +58,14 @@ protected:
 };
 
 TEST_F(StreamingTest, PieceIsLoadedWhileItsLevelIsAllowedAndTheUserIsNear) {
-    PrefabHandler& first = CreatePiece(5, /*level=*/0);
-    PrefabHandler& second = CreatePiece(5, /*level=*/1);
-    PrefabHandler& far = CreatePiece(60, /*level=*/0);
+    PrefabHandler& first = CreatePiece(Near, /*level=*/0);
+    PrefabHandler& second = CreatePiece(Near, /*level=*/1);
+    PrefabHandler& far = CreatePiece(Far, /*level=*/0);
     PrefabHandler& broken = CreateBrokenPiece();
     Run(1);
     EXPECT_FALSE(first.LoadedGameObject());
 
-    // The loading of level 0 ends even though one of its pieces can't be loaded.
+    // The loading of level 0 ends despite the broken piece.
     Manager().StartLoadPrefab(0);
     EXPECT_TRUE(AwaitLoaded(first));
     Run(0.1);
@@ -77,39 +80,36 @@ TEST_F(StreamingTest, PieceIsLoadedWhileItsLevelIsAllowedAndTheUserIsNear) {
     Run(0.1);
     EXPECT_EQ(finishedLoads, 2);
 
-    // The user comes near the distant piece. The client assumes that users approach a piece with at most 50
-    // metres per second. This one was 50 metres too far away, so it's checked again after one second.
+    // The user comes near the far piece. It was 50 metres too far away, and users approach with at most 50
+    // metres per second. So the client checks the distance again after one second.
     far.curPrefabConfig.center = Head();
     Run(0.3);
     EXPECT_FALSE(far.LoadedGameObject());
     Run(0.9);
     EXPECT_TRUE(AwaitLoaded(far));
 
-    // The user goes away from the first piece. Near pieces are checked every 0.5 seconds.
+    // The user goes away from the first piece.
     first.curPrefabConfig.center = Head() + Vector3{0, 0, 11};
-    Run(0.6);
+    Run(0.6);  // the client checks near pieces every 0.5 seconds
     EXPECT_FALSE(first.LoadedGameObject());
 }
 
 TEST_F(StreamingTest, LoadingEndsOnceDespiteDestroyedAndBrokenPieces) {
     // Destroy a piece while it's loading.
-    PrefabHandler& destroyed = CreatePiece(5);
-    PrefabHandler& remaining = CreatePiece(5);
+    PrefabHandler& destroyed = CreatePiece(Near);
+    PrefabHandler& remaining = CreatePiece(Near);
     Manager().StartLoadPrefab(0);
     destroyed.Owner().Destroy();
     EXPECT_TRUE(AwaitLoaded(remaining));
     Run(0.1);
     EXPECT_EQ(finishedLoads, 1);
 
-    // Start again with a broken piece, and let the manager wait for another one, which the test reports
-    // itself.
+    // Start again with a broken piece, and report a second one, which takes longer. Meanwhile, the broken one
+    // fails every half second, but it counts only once.
     Manager().StopLoadPrefab();
     CreateBrokenPiece();
     Manager().StartLoadPrefab(0);
     Manager().OnPrefabNeedLoad();
-
-    // The client tries to load the broken piece every half second. If it counted each time, it would stand
-    // for the other piece, too.
     Run(2);
     EXPECT_EQ(finishedLoads, 1);
     Manager().OnPrefabLoaded();

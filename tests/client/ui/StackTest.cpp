@@ -7,71 +7,75 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// Opens its view again when the view is closed, or opens `other` instead. Gives up at the tenth time.
-class ReopensWhenClosed : public engine::Component {
+/// Opens the view `next` when its own view is closed. Gives up at the tenth time.
+class OpensViewWhenClosed : public engine::Component {
 public:
     void OnDisabled() override {
-        if (++closed < 10) UIManager::Instance()->Open(other ? other : &Owner());
+        if (++timesClosed < 10) UIManager::Instance()->Open(next);
     }
-    int closed = 0;
-    SceneObject* other = nullptr;
+    SceneObject* next = nullptr;
+    int timesClosed = 0;
 
-    BOOST_DESCRIBE_CLASS(ReopensWhenClosed, (engine::Component), (), (), ())
+    BOOST_DESCRIBE_CLASS(OpensViewWhenClosed, (engine::Component), (), (), ())
 };
 
 class StackTest : public UiTest {
 protected:
     static void Open(BaseUI& view) { Root().Open(view); }
     static void Close(BaseUI& view) { Root().Close(view); }
+    /// Creates a window that stays visible when another one opens above it.
+    static BaseUI& CreateDefendedWindow(const std::string& name) {
+        BaseUI& window = CreateView(name);
+        window.windowConf.defend = 1;
+        return window;
+    }
 };
 
-TEST_F(StackTest, WindowHidesTheOneBelowUnlessItDefendsItself) {
-    BaseUI &a = CreateView("A"), &b = CreateView("B"), &c = CreateView("C");
-    // As high as the `attack` of the other windows, so they don't hide B.
-    b.windowConf.defend = 1;
+TEST_F(StackTest, NewWindowHidesTheOneBelowUnlessThatIsDefended) {
+    BaseUI &plain = CreateView("Plain"), &defended = CreateDefendedWindow("Defended"),
+           &top = CreateView("Top");
+    for (BaseUI* window : {&plain, &defended, &top}) Open(*window);
+    EXPECT_THAT(VisibleViews("Windows"), ElementsAre("Defended", "Top"));
 
-    Open(a);
-    Open(b);
-    Open(c);
-    EXPECT_THAT(Shown("Windows"), ElementsAre("B", "C"));
-
-    Close(c);
-    Close(b);
-    EXPECT_THAT(Shown("Windows"), ElementsAre("A"));
-    // This flag stays false when a hidden window reappears.
-    EXPECT_FALSE(a.windowConf.Show());
+    Close(top);
+    Close(defended);
+    EXPECT_THAT(VisibleViews("Windows"), ElementsAre("Plain"));
+    EXPECT_FALSE(plain.windowConf.Show());  // this flag stays false when a hidden window reappears
 }
 
-TEST_F(StackTest, WindowOpenedTwiceStaysOpenAfterFirstClose) {
-    BaseUI &a = CreateView("A"), &b = CreateView("B");
-    b.windowConf.defend = 1;
-    Open(a);
-    Open(b);
-    Open(a);
+TEST_F(StackTest, WindowOpenedTwiceMustBeClosedTwice) {
+    BaseUI &twice = CreateView("Twice"), &between = CreateDefendedWindow("Between");
+    Open(twice);
+    Open(between);
+    Open(twice);
+    EXPECT_THAT(VisibleViews("Windows"), ElementsAre("Between", "Twice"));
 
-    Close(b);
-    EXPECT_THAT(Shown("Windows"), ElementsAre("A"));
+    Close(between);
+    EXPECT_THAT(VisibleViews("Windows"), ElementsAre("Twice"));
     EXPECT_EQ(Root().GetUIWindowCount(), 2u);
 
-    Close(a);
-    EXPECT_THAT(Shown("Windows"), ElementsAre("A"));
+    Close(twice);
+    EXPECT_THAT(VisibleViews("Windows"), ElementsAre("Twice"));
+    Close(twice);
+    EXPECT_THAT(VisibleViews("Windows"), IsEmpty());
 }
 
 TEST_F(StackTest, WindowsAreDrawnInOrderOfLayerAndThenOfOpening) {
-    for (const auto& [name, layer] : {std::pair("five", 5), {"one", 1}, {"three", 3}, {"other one", 1}}) {
-        BaseUI& view = CreateView(name);
-        // With this `defend`, no window hides another one.
-        view.windowConf = {.layer = layer, .defend = 1};
-        Open(view);
+    for (const auto& [name, layer] :
+         {std::pair("layer 5", 5), {"layer 1", 1}, {"layer 3", 3}, {"layer 1, opened later", 1}}) {
+        BaseUI& window = CreateDefendedWindow(name);
+        window.windowConf.layer = layer;
+        Open(window);
     }
 
-    EXPECT_THAT(Shown("Windows"), ElementsAre("one", "other one", "three", "five"));
+    EXPECT_THAT(VisibleViews("Windows"),
+                ElementsAre("layer 1", "layer 1, opened later", "layer 3", "layer 5"));
 }
 
 TEST_F(StackTest, BackdropIsShownOnlyIfTopWindowWantsIt) {
     const auto backdrop = Layer("Windows").GetComponent<engine::ui::Image>();
-    BaseUI &withBackdrop = CreateView("A"), &withoutBackdrop = CreateView("B");
-    withoutBackdrop.hasModel = false;
+    BaseUI &withBackdrop = CreateView("With"), &withoutBackdrop = CreateView("Without");
+    withoutBackdrop.hasModel = false;  // despite its name, this is about the backdrop
     EXPECT_FALSE(backdrop->Enabled());
 
     Open(withBackdrop);
@@ -82,82 +86,80 @@ TEST_F(StackTest, BackdropIsShownOnlyIfTopWindowWantsIt) {
 
     Root().CloseAllUI();
     EXPECT_FALSE(backdrop->Enabled());
-    EXPECT_THAT(Shown("Windows"), IsEmpty());
+    EXPECT_THAT(VisibleViews("Windows"), IsEmpty());
 }
 
-TEST_F(StackTest, ViewsDestroyedWithoutClosingAreSkipped) {
+TEST_F(StackTest, ClosingViewShowsTheOneBelowEvenIfOthersWereDestroyed) {
     for (const auto& [mode, layer] :
          {std::pair(UIMode::Window, "Windows"), {UIMode::Suspension, "Suspensions"}}) {
-        BaseUI &a = CreateView("A", mode), &b = CreateView("B", mode), &c = CreateView("C", mode),
-               &d = CreateView("D", mode);
-        for (BaseUI* view : {&a, &b, &c, &d}) Open(*view);
+        BaseUI &bottom = CreateView("Bottom", mode), &closed = CreateView("Closed", mode),
+               &destroyed = CreateView("Destroyed", mode), &destroyedTop = CreateView("Destroyed top", mode);
+        for (BaseUI* view : {&bottom, &closed, &destroyed, &destroyedTop}) Open(*view);
 
-        // Only A is left after this, so it appears again.
-        d.Owner().Destroy();
-        c.Owner().Destroy();
-        Close(b);
-        EXPECT_THAT(Shown(layer), ElementsAre("A"));
+        destroyedTop.Owner().Destroy();
+        destroyed.Owner().Destroy();
+        Close(closed);
+        EXPECT_THAT(VisibleViews(layer), ElementsAre("Bottom"));
 
-        // A new view hides it as usual.
-        Open(CreateView("E", mode));
-        EXPECT_THAT(Shown(layer), ElementsAre("E"));
+        // A new view hides the one below as usual.
+        Open(CreateView("New", mode));
+        EXPECT_THAT(VisibleViews(layer), ElementsAre("New"));
     }
     EXPECT_THAT(log, IsEmpty());
 }
 
-TEST_F(StackTest, ClosingCurrentPanelOpensThePreviousOne) {
-    BaseUI &a = CreateView("A", UIMode::Panel), &b = CreateView("B", UIMode::Panel),
-           &c = CreateView("C", UIMode::Panel);
-    for (BaseUI* view : {&a, &b, &c}) Open(*view);
-    EXPECT_THAT(Shown("Panels"), ElementsAre("A", "B", "C"));
-    a.Owner().SetActive(false);
-    b.Owner().SetActive(false);
+TEST_F(StackTest, ClosingLastPanelOpensThePreviousOneThatStillExists) {
+    BaseUI &first = CreateView("First", UIMode::Panel), &second = CreateView("Second", UIMode::Panel),
+           &destroyed = CreateView("Destroyed", UIMode::Panel), &last = CreateView("Last", UIMode::Panel);
+    for (BaseUI* panel : {&first, &second, &destroyed, &last}) Open(*panel);
+    EXPECT_THAT(VisibleViews("Panels"), ElementsAre("First", "Second", "Destroyed", "Last"));
+    destroyed.Owner().Destroy();
+    EXPECT_EQ(Root().GetUIPanelCount(), 3u);
 
-    // A isn't the current panel, so no other one opens.
-    Close(a);
-    EXPECT_THAT(Shown("Panels"), ElementsAre("C"));
-
-    Close(c);
-    EXPECT_THAT(Shown("Panels"), ElementsAre("B"));
-
-    // Destroyed panels don't count as open.
-    Open(CreateView("D", UIMode::Panel));
-    Layer("Panels").Find("B")->Destroy();
-    Layer("Panels").Find("D")->Destroy();
-    EXPECT_EQ(Root().GetUIPanelCount(), 0u);
+    // Hide the first two, to see which one opens again.
+    first.Owner().SetActive(false);
+    second.Owner().SetActive(false);
+    Close(first);
+    EXPECT_THAT(VisibleViews("Panels"), ElementsAre("Last"));
+    Close(last);
+    EXPECT_THAT(VisibleViews("Panels"), ElementsAre("Second"));
 }
 
-TEST_F(StackTest, OnlyTopFloatingViewIsShown) {
-    BaseUI &a = CreateView("A", UIMode::Suspension), &b = CreateView("B", UIMode::Suspension),
-           &c = CreateView("C", UIMode::Suspension);
-    for (BaseUI* view : {&a, &b, &c}) Open(*view);
+TEST_F(StackTest, FloatingViewThatIsClosedWhileCoveredAppearsOnceItIsOnTop) {
+    BaseUI &bottom = CreateView("Bottom", UIMode::Suspension),
+           &covered = CreateView("Covered", UIMode::Suspension), &top = CreateView("Top", UIMode::Suspension);
+    for (BaseUI* view : {&bottom, &covered, &top}) Open(*view);
+    EXPECT_THAT(VisibleViews("Suspensions"), ElementsAre("Top"));
 
-    Close(b);
-    EXPECT_THAT(Shown("Suspensions"), ElementsAre("C"));
+    Close(covered);
+    EXPECT_THAT(VisibleViews("Suspensions"), ElementsAre("Top"));
 
-    // B wasn't on top when it was closed. Such a view keeps its place, and appears once it's on top.
-    Close(c);
-    EXPECT_THAT(Shown("Suspensions"), ElementsAre("B"));
+    Close(top);
+    EXPECT_THAT(VisibleViews("Suspensions"), ElementsAre("Covered"));
 }
 
-TEST_F(StackTest, ViewReopenedWhileAllAreClosedStaysOpen) {
-    // Each view opens itself again. It's closed only once, so this doesn't go on for ever.
-    std::vector<ReopensWhenClosed*> views;
+TEST_F(StackTest, CloseAllUIClosesEachViewOnceEvenIfItOpensAgain) {
+    std::vector<OpensViewWhenClosed*> openers;
     for (const UIMode mode : {UIMode::Window, UIMode::Panel, UIMode::Suspension}) {
-        BaseUI& view = CreateView("A", mode);
+        BaseUI& view = CreateView("View", mode);
         Open(view);
-        views.push_back(view.Owner().AddComponent<ReopensWhenClosed>().Get());
+        openers.push_back(view.Owner().AddComponent<OpensViewWhenClosed>().Get());
+        openers.back()->next = &view.Owner();
     }
-    Root().CloseAllUI();
-    for (const ReopensWhenClosed* view : views) EXPECT_EQ(view->closed, 1);
 
-    // The top window is closed first, and opens the one below it.
-    BaseUI &below = CreateView("Below"), &top = CreateView("Top");
-    Open(below);
-    Open(top);
-    top.Owner().AddComponent<ReopensWhenClosed>()->other = &below.Owner();
     Root().CloseAllUI();
-    EXPECT_THAT(Shown("Windows"), testing::Contains("Below"));
+    for (const OpensViewWhenClosed* opener : openers) EXPECT_EQ(opener->timesClosed, 1);
+}
+
+TEST_F(StackTest, WindowThatOpensDuringCloseAllUIStaysOpen) {
+    // The windows are closed from top to bottom. The top one opens the other one again.
+    BaseUI &bottom = CreateView("Bottom"), &top = CreateView("Top");
+    Open(bottom);
+    Open(top);
+    top.Owner().AddComponent<OpensViewWhenClosed>()->next = &bottom.Owner();
+
+    Root().CloseAllUI();
+    EXPECT_THAT(VisibleViews("Windows"), ElementsAre("Bottom"));
 }
 
 }  // namespace

@@ -21,7 +21,7 @@ public:
 class TipsTest : public UiTest {
 protected:
     /// Returns the texts of all toasts, from the bottom of the screen to the top. Fails if two toasts touch.
-    static Lines Texts() {
+    static Lines GetToastTexts() {
         std::map<float, std::pair<std::string, float>> toasts;
         for (const Tips* toast : Layer("Tips").GetComponentsBelow<Tips>()) {
             const auto& place = *engine::RectangleTransform::Of(toast->Owner());
@@ -40,97 +40,109 @@ protected:
     void WaitForToasts(size_t count) {
         ASSERT_TRUE(app->RunUntil([&] { return Layer("Tips").ChildCount() == count; }));
     }
+    /// Shows the test's first toast, and waits until it's loaded. Later toasts appear at once.
+    void ShowFirstToast(const std::string& text) {
+        Tips::ShowTips(text);
+        WaitForToasts(1);
+    }
 };
 
-TEST_F(TipsTest, ToastsStandAboveEachOtherAndDisappearByThemselves) {
-    const std::string longText(300, 'w');
-    Tips::ShowTips("one");
-    Tips::ShowTips(longText);
+/// Fixture with an empty queue of toasts. `shown` gets the text of each toast when its turn has come.
+class ToastQueueTest : public UiTest {
+protected:
+    void Enqueue(const std::string& text) {
+        queue.Enqueue([this, text] { shown.push_back(text); });
+    }
+
+    Lines shown;
+    TipsQueManager queue;
+};
+
+TEST_F(TipsTest, ToastsStandAboveEachOtherUntilTheyDisappear) {
+    const std::string severalLines(300, 'w');
+    Tips::ShowTips("first");
+    Tips::ShowTips(severalLines);
     WaitForToasts(2);
-    Tips::ShowPropTips("A", "icon", "B");
+    Tips::ShowPropTips("You get ", "coin.png", "10 coins");  // doesn't show the icon
+    EXPECT_THAT(GetToastTexts(), ElementsAre("first", severalLines, "You get 10 coins"));
 
-    // A toast with the same text as an earlier one covers it, so Texts() has "one" only once.
-    Tips::ShowTips("one");
-    EXPECT_THAT(Texts(), ElementsAre("one", longText, "AB"));
-
-    // Even the long text fits on the screen.
-    const auto& screen = *engine::RectangleTransform::Of(Root().Owner());
+    const float screenWidth = engine::RectangleTransform::Of(Root().Owner())->Size().x;
     for (const Tips* toast : Layer("Tips").GetComponentsBelow<Tips>())
-        EXPECT_LT(engine::RectangleTransform::Of(toast->Owner())->Size().x, screen.Size().x);
+        EXPECT_LT(engine::RectangleTransform::Of(toast->Owner())->Size().x, screenWidth);
 
-    // The animation of a toast takes 3 s.
+    // A toast is visible for 3 s.
     Run(4);
-    EXPECT_THAT(Texts(), IsEmpty());
+    EXPECT_THAT(GetToastTexts(), IsEmpty());
     EXPECT_THAT(log, IsEmpty());
 }
 
-TEST_F(TipsTest, TipDuringShutdownIsIgnored) {
-    // Load the template of the toasts, so that later ones appear at once.
-    Tips::ShowTips("one");
-    WaitForToasts(1);
+TEST_F(TipsTest, RepeatedToastCoversTheEarlierOne) {
+    ShowFirstToast("Saved");
+    Tips::ShowTips("Copied");
+    Tips::ShowTips("Saved");
+    WaitForToasts(3);
+    EXPECT_THAT(GetToastTexts(), ElementsAre("Saved", "Copied"));
+}
+
+TEST_F(TipsTest, ToastAfterTheEndOfTheUiIsIgnored) {
+    ShowFirstToast("Calling");
     SceneObject* call = SceneObject::Create("Call");
     call->AddComponent<ShowsTipWhenDestroyed>();
-    // SurviveSceneLoads() moves the object behind the UI root. So the object is destroyed after the UI root,
-    // when its tip can't be shown any more.
+    // Objects that survive scene loads are destroyed after the UI.
     call->SurviveSceneLoads();
 
     app.reset();
     EXPECT_THAT(log, IsEmpty());
 }
 
-TEST_F(TipsTest, QueueShowsOneTipEveryHalfSecond) {
-    Lines shown;
-    const auto tip = [&](const std::string& text) { return [&shown, text] { shown.push_back(text); }; };
-    TipsQueManager queue;
-    for (const char* text : {"a", "b", "c"}) queue.Enqueue(tip(text));
-    EXPECT_THAT(shown, ElementsAre("a"));
-    Run(0.6);
-    EXPECT_THAT(shown, ElementsAre("a", "b"));
-
-    // Clearing the queue drops "c", and the next tip appears at once.
-    queue.ClearQueue();
-    queue.Enqueue(tip("d"));
+TEST_F(ToastQueueTest, OneToastAppearsEveryHalfSecondEvenIfAnotherFails) {
+    Enqueue("first");
+    Enqueue("second");
     queue.Enqueue([] { throw std::runtime_error("no text"); });
-    queue.Enqueue(tip("e"));
-    EXPECT_THAT(shown, ElementsAre("a", "b", "d"));
-
-    // The tip after "d" fails, but the one after that still appears.
-    Run(1.2);
-    EXPECT_THAT(shown, ElementsAre("a", "b", "d", "e"));
+    Enqueue("last");
+    EXPECT_THAT(shown, ElementsAre("first"));
+    Run(0.6);
+    EXPECT_THAT(shown, ElementsAre("first", "second"));
+    Run(1.1);
+    EXPECT_THAT(shown, ElementsAre("first", "second", "last"));
 }
 
-TEST_F(TipsTest, FullQueueDropsOldestTips) {
-    Lines shown;
-    TipsQueManager queue;
-    for (int i = 0; i < 1000; ++i) queue.Enqueue([&] { shown.emplace_back("rings"); });
-    queue.Enqueue([&] { shown.emplace_back("last"); });
+TEST_F(ToastQueueTest, ClearedQueueShowsTheNextToastAtOnce) {
+    for (const char* text : {"a", "b", "dropped"}) Enqueue(text);
+    Run(0.6);
+    queue.ClearQueue();
+    Enqueue("next");
+    EXPECT_THAT(shown, ElementsAre("a", "b", "next"));
+}
 
-    // Only the last ten tips are left. With one every half second, "last" appears after 5 s.
+TEST_F(ToastQueueTest, OnlyTheLastTenToastsWait) {
+    for (int i = 0; i < 1000; ++i) Enqueue(std::to_string(i));
+    // Toast 0 has appeared at once. The ten others take half a second each.
     Run(6);
-    EXPECT_EQ(shown.back(), "last");
+    EXPECT_THAT(shown,
+                ElementsAre("0", "990", "991", "992", "993", "994", "995", "996", "997", "998", "999"));
 }
 
-TEST_F(TipsTest, TipWithTooFewArgumentsKeepsThePlaceholder) {
+TEST_F(TipsTest, PlaceholderWithoutArgumentStaysInTheToast) {
     Utils::ShowTips("{0} of {1}", 3);
+    WaitForToasts(1);
     Utils::ShowTips("{0} of {1}", 3, 5);
-
-    // The second tip appears half a second after the first.
-    Run(1);
     WaitForToasts(2);
-    EXPECT_THAT(Texts(), testing::UnorderedElementsAre("3 of {1}", "3 of 5"));
+    EXPECT_THAT(GetToastTexts(), ElementsAre("3 of {1}", "3 of 5"));
 }
 
 TEST_F(TipsTest, HeadsetMessageStaysUntilItsButtonIsPressed) {
     const auto findPanel = [] { return engine::Scenes::Get().Find("MessageTipsPanel"); };
     TipsManager::Instance().ShowVRTips("Wear the strap");
     ASSERT_TRUE(app->RunUntil([&] { return findPanel() != nullptr; }));
-    EXPECT_EQ(findPanel()->Child(0).GetComponentBelow<engine::ui::Label>()->Text(), "Wear the strap");
+    SceneObject &message = findPanel()->Child(0), &button = findPanel()->Child(1);
+    EXPECT_EQ(message.GetComponentBelow<engine::ui::Label>()->Text(), "Wear the strap");
 
-    // A toast would be gone after this time.
+    // Unlike a toast, the message doesn't disappear by itself.
     Run(5);
     ASSERT_TRUE(findPanel());
 
-    findPanel()->Child(1).GetComponent<engine::ui::Button>()->Press();
+    button.GetComponent<engine::ui::Button>()->Press();
     EXPECT_FALSE(findPanel());
 }
 

@@ -9,7 +9,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
 
 /// Fixture with the templates of two windows, "A.prefab" and "B.prefab", in a catalog beside the shipped one.
 /// No window is open.
@@ -31,105 +30,112 @@ protected:
         engine::files::Write(root + "/catalog.json", catalog.Write());
         engine::Catalog::OfSpace().LoadCatalog(root + "/catalog.json")->Wait();
     }
-    /// Opens the window with this path. Once that has succeeded or failed, `opened` gets its name or "none".
+    /// Requests the window with this path. `results` gets the window's name when it opens, or "failed" if it
+    /// doesn't open.
     void RequestWindow(const std::string& path) {
         Root().OpenWindow(path, [this](engine::Maybe<BaseUI> view) {
-            opened.push_back(view ? view->Owner().Name() : "none");
+            results.push_back(view ? view->Owner().Name() : "failed");
         });
     }
-    void WaitForOpenWindows(size_t windows) {
-        ASSERT_TRUE(app->RunUntil([&] { return Root().GetUIWindowCount() == windows; }));
+    void WaitForResults(size_t count) {
+        ASSERT_TRUE(app->RunUntil([&] { return results.size() == count; }));
+    }
+    /// Opens window A, and then window B, which hides it.
+    void OpenBothWindows() {
+        RequestWindow("A.prefab");
+        WaitForResults(1);
+        RequestWindow("B.prefab");
+        WaitForResults(2);
     }
 
-    Lines opened;
+    Lines results;
 };
 
 TEST_F(PathTest, WindowIsLoadedOnceAndKeptUntilItIsDestroyed) {
-    // The second request is ignored, because the window is still loading.
+    // While the window is loading, further requests for it are ignored.
     RequestWindow("A.prefab");
     RequestWindow("A.prefab");
     EXPECT_FALSE(Root().GetWindow("A.prefab"));
     EXPECT_TRUE(Root().IsLoading());
-    WaitForOpenWindows(1);
+    WaitForResults(1);
     EXPECT_FALSE(Root().IsLoading());
-    EXPECT_THAT(opened, ElementsAre("A"));
+    EXPECT_THAT(results, ElementsAre("A"));
 
     // A closed window opens again without loading.
     const Ref<BaseUI> first = Root().GetWindow("A.prefab");
     Root().Close(*first);
     RequestWindow("A.prefab");
     EXPECT_EQ(Root().GetWindow("A.prefab"), first.Get());
-    EXPECT_THAT(Shown("Windows"), ElementsAre("A"));
+    EXPECT_THAT(VisibleViews("Windows"), ElementsAre("A"));
 
-    // A destroyed window is loaded again.
+    // CloseAllUI() skips a destroyed window, and the next request loads it again.
     first->Owner().Destroy();
     Root().CloseAllUI();
     RequestWindow("A.prefab");
-    WaitForOpenWindows(1);
-    EXPECT_THAT(Shown("Windows"), ElementsAre("A"));
+    WaitForResults(3);
+    EXPECT_THAT(VisibleViews("Windows"), ElementsAre("A"));
 }
 
 TEST_F(PathTest, FailedAndCancelledRequestsCallBackAndCanBeRepeated) {
-    // The first window has no template, and the second is closed while it's loading.
-    RequestWindow("Nowhere.prefab");
+    RequestWindow("Missing.prefab");
     RequestWindow("A.prefab");
-    Root().CloseWindowAndDestroy("A.prefab");
+    Root().CloseWindowAndDestroy("A.prefab");  // cancels the request
     RequestWindow("B.prefab");
+    WaitForResults(3);
+    EXPECT_THAT(results, testing::UnorderedElementsAre("failed", "failed", "B"));
+    EXPECT_THAT(log, ElementsAre(HasSubstr("Can't load the template mobile/Missing.prefab")));
 
-    WaitForOpenWindows(1);
-    app->RunUntil([&] { return opened.size() == 3; });
-    EXPECT_THAT(opened, testing::UnorderedElementsAre("none", "none", "B"));
-    EXPECT_THAT(log, ElementsAre(HasSubstr("Can't load the template mobile/Nowhere.prefab")));
-
-    // CloseAllUI() closes B, but the window that is still loading opens afterwards.
+    // CloseAllUI() closes B, but doesn't cancel the new requests.
+    RequestWindow("Missing.prefab");
     RequestWindow("A.prefab");
-    RequestWindow("Nowhere.prefab");
     Root().CloseAllUI();
-    WaitForOpenWindows(1);
-    EXPECT_THAT(Shown("Windows"), ElementsAre("A"));
+    WaitForResults(5);
+    EXPECT_THAT(results, testing::UnorderedElementsAre("failed", "failed", "B", "failed", "A"));
+    EXPECT_THAT(VisibleViews("Windows"), ElementsAre("A"));
 }
 
-TEST_F(PathTest, SeveralWindowsAreHiddenOrDestroyedAtOnce) {
-    RequestWindow("A.prefab");
-    WaitForOpenWindows(1);
-    RequestWindow("B.prefab");
-    WaitForOpenWindows(2);
-
-    // Hide everything except one window, then show the other layers again.
-    Root().HideOrShowAllUI(true, {"A.prefab"});
-    EXPECT_THAT(Shown("Windows"), ElementsAre("A"));
+TEST_F(PathTest, EverythingButOneWindowIsHidden) {
+    OpenBothWindows();
+    Root().HideOrShowAllUI(/*hide=*/true, {"A.prefab"});
+    EXPECT_THAT(VisibleViews("Windows"), ElementsAre("A"));
     EXPECT_FALSE(Layer("Panels").Active());
-    Root().HideOrShowAllUI(false);
+    Root().HideOrShowAllUI(/*hide=*/false);
     EXPECT_TRUE(Layer("Panels").Active());
 
-    // Destroy one window by the name of its object.
+    Root().HideOrShowOtherLayerExceptThisUI(/*hide=*/true, "A.prefab");
+    EXPECT_THAT(VisibleViews("Windows"), ElementsAre("A"));
+    EXPECT_TRUE(Layer("Windows").Active());
+    EXPECT_FALSE(Layer("Background").Active());
+}
+
+TEST_F(PathTest, WindowsAreDestroyedByNameOrAllTogether) {
+    OpenBothWindows();
     Root().CloseAllWindowDestroy({"A"});
     EXPECT_FALSE(Root().GetWindow("A.prefab"));
     EXPECT_TRUE(Root().GetWindow("B.prefab"));
 
-    // Hide all layers except that of the other window.
-    Root().HideOrShowOtherLayerExceptThisUI(true, "B.prefab");
-    EXPECT_FALSE(Layer("Background").Active());
-
-    // Without names, all windows are destroyed.
-    Root().CloseAllWindowDestroy({});
+    RequestWindow("A.prefab");
+    WaitForResults(3);
+    Root().CloseAllWindowDestroy({});  // no names: all windows
     EXPECT_EQ(Layer("Windows").ChildCount(), 0u);
 }
 
 TEST_F(UiTest, OpeningAndClosingViewsRaisesEvents) {
-    Lines heard;
-    Root().OnOpenUI += [&](BaseUI& view) { heard.push_back("open " + view.Owner().Name()); };
-    Root().OnCloseUI += [&](BaseUI& view) { heard.push_back("close " + view.Owner().Name()); };
-    BaseUI &tip = CreateView("Tip", UIMode::Tips), &panel = CreateView("Panel", UIMode::Panel);
-
-    // A toast raises no event when it opens. An object without a view is ignored.
-    Root().Open(tip);
+    Lines events;
+    Root().OnOpenUI += [&](BaseUI& view) { events.push_back("open " + view.Owner().Name()); };
+    Root().OnCloseUI += [&](BaseUI& view) { events.push_back("close " + view.Owner().Name()); };
+    BaseUI &panel = CreateView("Panel", UIMode::Panel), &toast = CreateView("Toast", UIMode::Tips);
     Root().Open(&panel.Owner());
-    Root().Close(tip);
-    Root().Open(SceneObject::Create("No view"));
-    EXPECT_THAT(heard, ElementsAre("open Panel", "close Tip"));
+    Root().Close(panel);
+    EXPECT_THAT(events, ElementsAre("open Panel", "close Panel"));
 
+    // An opened toast raises no event, and neither do objects without a view.
+    events.clear();
+    Root().Open(toast);
+    Root().Close(toast);
+    Root().Open(SceneObject::Create("No view"));
     Root().Close(static_cast<SceneObject*>(nullptr));
+    EXPECT_THAT(events, ElementsAre("close Toast"));
     EXPECT_THAT(log, ElementsAre(HasSubstr("@UICanvas Close , go is null!")));
 }
 
@@ -138,7 +144,7 @@ TEST_F(UiTest, OpenPanelSurvivesSceneChange) {
 
     engine::Scenes::Get().Open("Next", engine::JsonData::Object(), engine::SceneMode::Single);
     app->RunFrame();
-    EXPECT_THAT(Shown("Panels"), ElementsAre("Panel"));
+    EXPECT_THAT(VisibleViews("Panels"), ElementsAre("Panel"));
 }
 
 // --- In a headset
@@ -148,92 +154,115 @@ class HeadsetTest : public UiTest {
 protected:
     HeadsetTest() : UiTest("headset") {}
 
-    /// Sets the head's position, and how far it's turned down and to the right, in degrees.
-    void MoveHead(Vector3 eyes, float down, float right) {
-        engine::Input::Get().SetPose(engine::TrackedNode::Head,
-                                     engine::TrackedPose{eyes, engine::Quaternion::Euler({down, right, 0})});
+    /// How far the head is turned down and to the right, in degrees.
+    struct Turn {
+        float down = 0, right = 0;
+    };
+    void MoveHead(Vector3 eyes, Turn turn) {
+        const auto rotation = engine::Quaternion::Euler({turn.down, turn.right, 0});
+        engine::Input::Get().SetPose(engine::TrackedNode::Head, engine::TrackedPose{eyes, rotation});
         app->RunFrame();
         app->RunFrame();
     }
-    /// Returns the position of the UI and the direction in which the user looks at it: "x y z to x y z".
-    static std::string PlaceOfUi() {
-        const auto round = [](float value) { return std::round(value * 100) / 100 + 0.0f; };
-        const Vector3 at = Root().Transform().Position(), to = Root().Transform().Forward();
-        return engine::Format("{0} {1} {2} to {3} {4} {5}", round(at.x), round(at.y), round(at.z),
-                              round(to.x), round(to.y), round(to.z));
+    /// Expects the middle of the UI at `position`, and that users see it from the front if they look in this
+    /// `direction`.
+    static void ExpectUiAt(Vector3 position, Vector3 direction) {
+        const Vector3 at = Root().Transform().Position(), towards = Root().Transform().Forward();
+        EXPECT_LT(engine::Distance(at, position), 0.01f) << at.x << " " << at.y << " " << at.z;
+        EXPECT_LT(engine::Distance(towards, direction), 0.01f)
+            << towards.x << " " << towards.y << " " << towards.z;
     }
-    static BaseUI& Open(VRUILocationType type, const std::string& name = "Window") {
+    /// Opens a window. `type` decides how the UI stays in front of the user while that window is open.
+    static BaseUI& OpenWindow(VRUILocationType type, const std::string& name = "Window") {
         BaseUI& view = CreateView(name);
         view.VRUiLocationType = type;
         Root().Open(view);
         return view;
     }
+    /// Runs until the UI has checked, as it does once a second, whether it's still in front of the user.
+    void WaitForNextCheck() { Run(1.1); }
+
+    static constexpr auto StaysInPlace = VRUILocationType::Location6Dof,
+                          FollowsAtEyeHeight = VRUILocationType::Location2Dof,
+                          FollowsAlsoUpAndDown = VRUILocationType::Location3Dof;
+    /// The head of a standing user.
+    static constexpr Vector3 Eyes{0, 1.6f, 0};
 };
 
-TEST_F(HeadsetTest, NextWindowOpensAtThePlaceOfTheFirst) {
-    MoveHead({1, 1.6f, 2}, 30, 90);
-    Open(VRUILocationType::Location6Dof);
-    EXPECT_EQ(PlaceOfUi(), "4 1.6 2 to 1 0 0");
+TEST_F(HeadsetTest, UiStaysWhereTheFirstWindowHasOpened) {
+    // The UI opens 3 m in front of the head and at eye height, even if the user looks down.
+    const Vector3 eyes{1, 1.6f, 2};
+    MoveHead(eyes, {.down = 30, .right = 90});
+    OpenWindow(StaysInPlace);
+    ExpectUiAt({4, 1.6f, 2}, Vector3::Right());
 
-    MoveHead({1, 1.6f, 2}, 0, 0);
-    Open(VRUILocationType::Location6Dof, "Next");
-    Run(3);
-    EXPECT_EQ(PlaceOfUi(), "4 1.6 2 to 1 0 0");
+    // The user turns back, and opens another window.
+    MoveHead(eyes, {});
+    OpenWindow(StaysInPlace, "Next");
+    WaitForNextCheck();
+    ExpectUiAt({4, 1.6f, 2}, Vector3::Right());
 }
 
-TEST_F(HeadsetTest, UiFollowsHeadAfterLargeTurn) {
-    // The UI checks once a second whether it's more than 2 m away from its place in front of the head.
-    constexpr double NextCheck = 1.1;
-    MoveHead({0, 1.6f, 0}, 0, 0);
-    Open(VRUILocationType::Location2Dof);
+TEST_F(HeadsetTest, UiFollowsOnlyLargeTurnsOfTheHeadAndCanBeStopped) {
+    MoveHead(Eyes, {});
+    OpenWindow(FollowsAtEyeHeight);
 
-    MoveHead({0, 1.6f, 0}, 0, 20);
-    Run(NextCheck);
-    EXPECT_EQ(PlaceOfUi(), "0 1.6 3 to 0 0 1");
+    MoveHead(Eyes, {.right = 20});
+    WaitForNextCheck();
+    ExpectUiAt({0, 1.6f, 3}, Vector3::Forward());
 
-    MoveHead({0, 1.6f, 0}, 0, 90);
-    Run(NextCheck);
-    EXPECT_EQ(PlaceOfUi(), "3 1.6 0 to 1 0 0");
+    MoveHead(Eyes, {.right = 90});
+    WaitForNextCheck();
+    ExpectUiAt({3, 1.6f, 0}, Vector3::Right());
 
-    // Following can be switched off.
     Root().StopMoveUI();
-    MoveHead({0, 1.6f, 0}, 0, 180);
-    Run(NextCheck);
-    EXPECT_EQ(PlaceOfUi(), "3 1.6 0 to 1 0 0");
+    MoveHead(Eyes, {});
+    WaitForNextCheck();
+    ExpectUiAt({3, 1.6f, 0}, Vector3::Right());
 
-    // With Location3Dof, the UI also moves up when the user looks up.
     Root().StartMoveUI();
-    Open(VRUILocationType::Location3Dof, "Next");
-    MoveHead({0, 1.6f, 0}, -30, 180);
-    Run(NextCheck);
-    EXPECT_EQ(PlaceOfUi(), "0 3.1 -2.6 to 0 0.5 -0.87");
+    WaitForNextCheck();
+    ExpectUiAt({0, 1.6f, 3}, Vector3::Forward());
 }
 
-TEST_F(HeadsetTest, ToastOpensInFrontOfEyesAfterUserHasMoved) {
-    MoveHead({0, 1.6f, 0}, 0, 0);
-    Open(VRUILocationType::Location2Dof);
+TEST_F(HeadsetTest, UiFollowsUpwardsOnlyIfTheLastWindowWantsIt) {
+    MoveHead(Eyes, {});
+    OpenWindow(FollowsAtEyeHeight);
+    MoveHead(Eyes, {.down = -60});
+    WaitForNextCheck();
+    ExpectUiAt({0, 1.6f, 3}, Vector3::Forward());
 
-    const Vector3 eyes{0, 1.6f, 1};
-    MoveHead(eyes, 0, 20);
+    OpenWindow(FollowsAlsoUpAndDown, "Last");
+    WaitForNextCheck();
+    // 3 m away from the eyes, 60 degrees up.
+    ExpectUiAt({0, 1.6f + 2.6f, 1.5f}, {0, 0.866f, 0.5f});
+}
+
+TEST_F(HeadsetTest, ToastOpensInFrontOfTheUserEvenIfTheUiStaysInPlace) {
+    MoveHead(Eyes, {});
+    OpenWindow(StaysInPlace);
+
+    // The user walks 1 m towards the window, and turns to the right.
+    MoveHead({0, 1.6f, 1}, {.right = 90});
     Root().Open(CreateView("Toast", UIMode::Tips));
-    EXPECT_EQ(PlaceOfUi(), "0 1.6 3 to 0 0 1");
+    ExpectUiAt({0, 1.6f, 3}, Vector3::Forward());
 
-    // Toasts are 1.2 m nearer than the rest of the UI.
-    const Vector3 toToast = Layer("Tips").Transform().Position() - eyes,
-                  expected = engine::Quaternion::Euler({0, 20, 0}) * Vector3::Forward() * 1.8f;
-    EXPECT_LT(engine::Distance(toToast, expected), 0.01f);
+    // Toasts are 1.8 m away from the eyes.
+    const Vector3 toast = Layer("Tips").Transform().Position();
+    EXPECT_LT(engine::Distance(toast, {1.8f, 1.6f, 1}), 0.01f);
 }
 
 TEST_F(HeadsetTest, MousePressesButtonOfWindow) {
-    MoveHead({0, 1.6f, 0}, 0, 90);
-    SceneObject* box = SceneObject::Create("Button", &Open(VRUILocationType::Location6Dof).Owner(), true);
-    box->AddComponent<engine::ui::Image>();
+    MoveHead(Eyes, {.right = 90});
+    const BaseUI& window = OpenWindow(StaysInPlace);
+    SceneObject* button = SceneObject::Create("Button", &window.Owner(), true);
+    button->AddComponent<engine::ui::Image>();
     int pressed = 0;
-    box->AddComponent<engine::ui::Button>()->onClick += [&] { ++pressed; };
+    button->AddComponent<engine::ui::Button>()->onClick += [&] { ++pressed; };
     app->RunFrame();
 
     engine::Input& input = engine::Input::Get();
-    input.MoveMouse(engine::ui::WorldToScreen(engine::Camera::Main(), box->Transform().Position()));
+    input.MoveMouse(engine::ui::WorldToScreen(engine::Camera::Main(), button->Transform().Position()));
     app->RunFrame();
     input.PressButton();
     app->RunFrame();
@@ -243,21 +272,23 @@ TEST_F(HeadsetTest, MousePressesButtonOfWindow) {
 }
 
 TEST_F(HeadsetTest, SelectButtonClicksViewOnlyIfPointerIsOverIt) {
-    BaseUI& view = Open(VRUILocationType::Location6Dof);
+    BaseUI& view = OpenWindow(StaysInPlace);
     int clicks = 0;
-    // Despite its name, this event is for clicks on the view.
-    view.onOutsideClick += [&] { ++clicks; };
-    engine::Input& input = engine::Input::Get();
-    input.SetControllers({"Orb Right"});
-
-    for (const bool inside : {false, true}) {
-        view.isPointerInside = inside;
-        for (const bool down : {true, false}) {
-            input.SetNamedButton("SelectRight", down);
+    view.onOutsideClick += [&] { ++clicks; };  // despite its name, raised for clicks on the view
+    engine::Input::Get().SetControllers({"Orb Right"});
+    const auto pressSelectButton = [&] {
+        for (const bool isDown : {true, false}) {
+            engine::Input::Get().SetNamedButton("SelectRight", isDown);
             app->RunFrame();
         }
-        EXPECT_EQ(clicks, inside ? 1 : 0);
-    }
+    };
+
+    pressSelectButton();
+    EXPECT_EQ(clicks, 0);
+
+    view.isPointerInside = true;
+    pressSelectButton();
+    EXPECT_EQ(clicks, 1);
 }
 
 }  // namespace

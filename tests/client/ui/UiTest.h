@@ -78,7 +78,7 @@ protected:
 
     /// Subscribes to these topics. `heard` gets a line for each message: the topic and, if the message is a
     /// bool, 1 or 0.
-    void Hear(std::initializer_list<const char*> topics, Lines& heard) {
+    void RecordTopics(std::initializer_list<const char*> topics, Lines& heard) {
         const auto write = [&heard](const engine::Message& message) {
             const bool* flag = message.payload.Get<bool>();
             heard.push_back(message.topic + (flag ? *flag ? " 1" : " 0" : ""));
@@ -89,7 +89,7 @@ protected:
     static UIManager& Root() { return *UIManager::Instance(); }
     static SceneObject& Layer(const std::string& name) { return *Root().Owner().Find(name); }
     /// Returns the names of the visible views on a layer, from the back to the front.
-    static Lines Shown(const std::string& layer) {
+    static Lines VisibleViews(const std::string& layer) {
         Lines names;
         for (size_t i = 0; i < Layer(layer).ChildCount(); ++i) {
             const SceneObject& view = Layer(layer).Child(i);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <numeric>
-#include <set>
 
 #include "client/venue/seats/CodeBook.h"
 #include "client/venue/seats/CustomSeats.h"
@@ -15,20 +14,21 @@ using testing::ElementsAre;
 
 namespace {
 
-/// How many people of a stand are in each HumanState.
+/// How many people of a stand are in each HumanState. All others are away.
 struct Audience {
-    int away = 0, coming = 0, sitting = 0, clapping = 0, leaving = 0;
+    int coming = 0, sitting = 0, clapping = 0, leaving = 0;
 
     bool operator==(const Audience&) const = default;
     friend std::ostream& operator<<(std::ostream& out, const Audience& a) {
-        return out << a.away << " away, " << a.coming << " coming, " << a.sitting << " sitting, "
-                   << a.clapping << " clapping, " << a.leaving << " leaving";
+        return out << a.coming << " coming, " << a.sitting << " sitting, " << a.clapping << " clapping, "
+                   << a.leaving << " leaving";
     }
 };
 
-/// Each test starts with an empty stand. It has two regions, with ten and five seats.
+/// Each test starts with an empty stand. It has two regions, with ten and five seats. Nothing is logged.
 struct Stand : testing::Test {
     Stand() {
+        engine::Logger::Shared().SetEnabled(false);
         std::vector<stSeat> seats(15);
         for (size_t i = 0; i < seats.size(); ++i) {
             seats[i].rid = i % 3 == 2 ? 1 : 0;
@@ -42,25 +42,33 @@ struct Stand : testing::Test {
             poses.emplace_back();
         }
     }
+    ~Stand() override { engine::Logger::Shared().SetEnabled(true); }
 
-    /// Lets everybody choose their next state. In the first update, newcomers sit at once.
-    Audience UpdatePeople(bool isFirstUpdate = false) {
-        for (size_t i = 0; i < people.size(); ++i) stand.updateAction(people[i], poses[i], isFirstUpdate);
-        const auto count = [&](HumanState state) {
-            return static_cast<int>(std::ranges::count(people, state, &animatorStatus::curState));
-        };
-        return {.away = count(HumanState::Empty),
-                .coming = count(HumanState::Enter),
-                .sitting = count(HumanState::Sitting),
-                .clapping = count(HumanState::Applaud),
-                .leaving = count(HumanState::GoOut)};
-    }
     /// Sets how many people each of the two regions should have, and how many of them should clap.
     void SetHeadCounts(std::vector<int32_t> headCounts, std::vector<int32_t> clapping = {0, 0}) {
         stand.receiveHeatmap(headCounts, clapping);
     }
+    /// Fills the empty stand with the first audience.
+    Audience BeginWith(std::vector<int32_t> headCounts) {
+        SetHeadCounts(std::move(headCounts));
+        return ChooseStates(/*isFirstUpdate=*/true);
+    }
+    /// Lets everybody choose their next state.
+    Audience UpdatePeople() { return ChooseStates(/*isFirstUpdate=*/false); }
+    Audience ChooseStates(bool isFirstUpdate) {
+        for (size_t i = 0; i < people.size(); ++i) stand.updateAction(people[i], poses[i], isFirstUpdate);
+        const auto count = [&](HumanState state) {
+            return static_cast<int>(std::ranges::count(people, state, &animatorStatus::curState));
+        };
+        const Audience audience{.coming = count(HumanState::Enter),
+                                .sitting = count(HumanState::Sitting),
+                                .clapping = count(HumanState::Applaud),
+                                .leaving = count(HumanState::GoOut)};
+        const int notAway = audience.coming + audience.sitting + audience.clapping + audience.leaving;
+        EXPECT_EQ(count(HumanState::Empty), static_cast<int>(people.size()) - notAway);
+        return audience;
+    }
 
-    static constexpr bool FirstUpdate = true;
     RegionMapProcessor::RegionMapProcessor stand;
     std::vector<animatorStatus> people;
     std::vector<PositionInfo> poses;
@@ -69,77 +77,69 @@ struct Stand : testing::Test {
 }  // namespace
 
 TEST_F(Stand, PeopleComeClapAndLeaveUntilHeadCountsAreReached) {
-    // Four people in the first region, and one in the second. At the start, they are on their seats at once.
-    SetHeadCounts({4, 1});
-    EXPECT_EQ(UpdatePeople(FirstUpdate), (Audience{.away = 10, .sitting = 5}));
+    // The first people sit at once, and later ones walk to their seats.
+    EXPECT_EQ(BeginWith({4, 1}), (Audience{.sitting = 5}));
+    SetHeadCounts({6, 1}, /*clapping=*/{3, 0});
+    EXPECT_EQ(UpdatePeople(), (Audience{.coming = 2, .sitting = 2, .clapping = 3}));
+    EXPECT_EQ(UpdatePeople(), (Audience{.sitting = 7}));
 
-    // Two more come to the first region. Only people who sit there already can clap.
-    SetHeadCounts({6, 1}, {3, 0});
-    EXPECT_EQ(UpdatePeople(), (Audience{.away = 8, .coming = 2, .sitting = 2, .clapping = 3}));
-    EXPECT_EQ(UpdatePeople(), (Audience{.away = 8, .sitting = 7}));
-
-    // Five leave the first region. After that, their seats are free.
     SetHeadCounts({1, 1});
-    EXPECT_EQ(UpdatePeople(), (Audience{.away = 8, .sitting = 2, .leaving = 5}));
-    EXPECT_EQ(UpdatePeople(), (Audience{.away = 13, .sitting = 2}));
+    EXPECT_EQ(UpdatePeople(), (Audience{.sitting = 2, .leaving = 5}));
+    EXPECT_EQ(UpdatePeople(), (Audience{.sitting = 2}));
 
-    // New head counts replace those before.
+    // Only the latest head counts apply.
     SetHeadCounts({9, 0});
     SetHeadCounts({1, 1});
-    EXPECT_EQ(UpdatePeople(), (Audience{.away = 13, .sitting = 2}));
+    EXPECT_EQ(UpdatePeople(), (Audience{.sitting = 2}));
+}
 
-    // The first region has ten seats, so only nine more people come. The only person in the second one
-    // leaves.
+TEST_F(Stand, HeadCountsAreLimitedToTheSeats) {
+    // The first region has ten seats.
+    BeginWith({1, 1});
     SetHeadCounts({99, -3});
-    EXPECT_EQ(UpdatePeople(), (Audience{.away = 4, .coming = 9, .sitting = 1, .leaving = 1}));
+    EXPECT_EQ(UpdatePeople(), (Audience{.coming = 9, .sitting = 1, .leaving = 1}));
 }
 
 TEST_F(Stand, InvalidDataChangesNothing) {
-    SetHeadCounts({2, 2});
-    UpdatePeople(FirstUpdate);
-    engine::Logger::Shared().SetEnabled(false);
-
-    // Head counts for one region only, and a list of seats that ends too early.
-    SetHeadCounts({9});
+    BeginWith({2, 2});
+    SetHeadCounts({9});  // nothing for the second region
     stand.SetSeatFromString("{\"length\":1,\"seats\":[{\"id\":");
+    EXPECT_EQ(UpdatePeople(), (Audience{.sitting = 4}));
 
-    // A person whose seat doesn't exist.
-    animatorStatus nowhere;
-    nowhere.seatId = 77;
-    stand.updateAction(nowhere, poses[0], false);
-    EXPECT_EQ(nowhere.curState, HumanState::Empty);
+    animatorStatus personWithoutSeat;
+    personWithoutSeat.seatId = 77;  // there are only 15 seats
+    stand.updateAction(personWithoutSeat, poses[0], /*isFirstUpdate=*/false);
+    EXPECT_EQ(personWithoutSeat.curState, HumanState::Empty);
 
-    // A stand that has no seats yet.
-    RegionMapProcessor::RegionMapProcessor none;
-    none.receiveHeatmap(std::vector<int32_t>(9), std::vector<int32_t>(9));
+    RegionMapProcessor::RegionMapProcessor standWithoutSeats;
+    standWithoutSeats.receiveHeatmap(std::vector<int32_t>(9), std::vector<int32_t>(9));
+    EXPECT_FALSE(standWithoutSeats.HasHeatMap());
+}
 
-    engine::Logger::Shared().SetEnabled(true);
-    EXPECT_EQ(UpdatePeople(), (Audience{.away = 11, .sitting = 4}));
-
-    // A person with an unknown time group, since there is only group 0. They leave like all others.
-    people[0].timegroup = 7;
+TEST_F(Stand, PeopleWithUnknownTimeGroupLeaveLikeAllOthers) {
+    BeginWith({2, 2});
+    for (animatorStatus& person : people) person.timegroup = 7;
     SetHeadCounts({0, 0});
-    EXPECT_EQ(UpdatePeople(), (Audience{.away = 11, .leaving = 4}));
+    EXPECT_EQ(UpdatePeople(), (Audience{.leaving = 4}));
 }
 
 TEST(Seats, HallHandsOutEachSeatOfBlockOnceInRandomOrder) {
-    constexpr int Blocks = 48, SeatsPerBlock = 2116, LastBlock = 47;  // 46 rows of 46 seats
+    constexpr int Blocks = 48, SeatsPerBlock = 2116, LastBlock = 47;
     RegionMapProcessor::RegionMapProcessor hall;
     hall.init();
     EXPECT_EQ(hall.length, Blocks);
     ASSERT_EQ(hall.seats.size(), 101568u);  // 48 * 2116
 
-    std::set<int32_t> given;
-    for (int i = 0; i < SeatsPerBlock; ++i) given.insert(hall.GetASeat(LastBlock, i)->id);
-    EXPECT_EQ(given.size(), 2116u);
-    EXPECT_EQ(*given.begin(), LastBlock * SeatsPerBlock);
+    std::vector<int32_t> seats;
+    for (int i = 0; i < SeatsPerBlock; ++i) seats.push_back(hall.GetASeat(LastBlock, i)->id);
+    EXPECT_FALSE(std::ranges::is_sorted(seats));
+    std::ranges::sort(seats);
+    for (int i = 0; i < SeatsPerBlock; ++i)
+        ASSERT_EQ(seats[static_cast<size_t>(i)], LastBlock * SeatsPerBlock + i);
 
     // There are no more seats and no more blocks.
     EXPECT_FALSE(hall.GetASeat(LastBlock, SeatsPerBlock));
     EXPECT_FALSE(hall.GetASeat(Blocks, 0));
-
-    // The seats are shuffled. Otherwise, the list would begin with 0, 1 and 2.
-    EXPECT_NE(hall.ShuffledSeats()[0] + hall.ShuffledSeats()[1] + hall.ShuffledSeats()[2], 3);
 }
 
 namespace {
@@ -148,21 +148,23 @@ namespace {
 /// them.
 stSeats MakeRings() {
     stSeats rings;
-    rings.seats =
-        CustomSeats::generateCircleSeats({20, 24, 30, 31}, 1, 0.8f, {0, 2, 5, 6}, 40, 5, rings.length);
+    rings.seats = CustomSeats::generateCircleSeats(
+        /*radii=*/{20, 24, 30, 31}, /*ringDistance=*/1, /*seatSize=*/0.8f, /*heights=*/{0, 2, 5, 6},
+        /*sectorAngle=*/40, /*aisleAngle=*/5, rings.length);
     return rings;
 }
 
 }  // namespace
 
 TEST(Seats, NobodySitsInAislesBetweenSectors) {
+    // A sector begins every 45 degrees. It has seats on 40 degrees, and an aisle on the other 5.
     const stSeats rings = MakeRings();
     EXPECT_EQ(rings.length, 16);  // two bands with eight sectors each
     for (const stSeat& seat : rings.seats) {
-        // The angle within sector and aisle, which begin every 45 degrees.
         const float angle = std::atan2(seat.pos.z, seat.pos.x) * engine::RadiansToDegrees;
-        EXPECT_LE(std::fmod(angle + 360.01f, 45.0f), 40.1f);
-        ASSERT_GT(seat.dirToCenter.SquaredLength(), 0.99f);
+        const float angleInSector = std::fmod(angle + 360.01f, 45.0f);
+        EXPECT_LE(angleInSector, 40.1f);
+        ASSERT_GT(seat.dirToCenter.SquaredLength(), 0.99f) << "a seat has no direction to the centre";
     }
 }
 
@@ -177,64 +179,75 @@ TEST(Seats, ListOfSeatsIsTheSameAfterWritingAndReading) {
 
 TEST(Seats, RegionsWithoutSeatsAtEndOfListAreKept) {
     stSeats rings = MakeRings();
-    const int32_t regionsWithSeats = rings.length;
-    rings.length += 3;
+    EXPECT_EQ(rings.length, 16);  // the number of regions
+    rings.length = 19;
     RegionMapProcessor::RegionMapProcessor stand;
     stand.SetSeatFromString(rings.toJson());
-    EXPECT_EQ(stand.length, regionsWithSeats + 3);
-}
-
-// An open floor has 10 x 10 cells, numbered row by row. Each cell is ten metres wide.
-
-TEST(OpenFloor, FirstPeopleAreNewcomersAndLaterOnesComeFromNeighbouringCells) {
-    using HeatMapProcessor::HeatMapProcessor;
-    HeatMapProcessor floor;
-    floor.init();
-    // Each cell has a number for each of six actions.
-    const auto readFlow = [&](int cell, int action) {
-        return floor.flows[static_cast<size_t>(cell * 6 + action)];
-    };
-
-    // One person in each of the nine cells around the camera, which is in row 5 and column 5. The first of
-    // these cells is in row 4 and column 4.
-    floor.SetCameraPose(55, 55);
-    floor.receiveHeatmap(std::vector<int32_t>(9, 1), 3, 3);
-    EXPECT_EQ(std::accumulate(floor.flows.begin(), floor.flows.end(), 0), 9);
-    EXPECT_EQ(readFlow(4 + 4 * 10, HeatMapProcessor::Newcomer), 1);
-
-    // Four people were in cell 0, and now there are four in cell 1.
-    floor.heatmap0.assign(100, 0);
-    floor.heatmap0[0] = 4;
-    floor.heatmap1.assign(100, 0);
-    floor.SetCameraPose(10, 10);
-    floor.receiveHeatmap({0, 4, 0, 0}, 2, 2);
-
-    // Cell 0 exchanges half of the four people with cell 1, and half with cell 10 below it.
-    EXPECT_EQ(readFlow(0, HeatMapProcessor::FromRight), 2);
-    EXPECT_EQ(readFlow(0, HeatMapProcessor::FromBelow), 2);
-    // Cell 1 has two people too many then. One goes to cell 2, and one to cell 11 below.
-    EXPECT_EQ(readFlow(2, HeatMapProcessor::FromLeft), 1);
-    EXPECT_EQ(readFlow(11, HeatMapProcessor::FromAbove), 1);
-    // As many people as before, so nobody is new.
-    for (int cell = 0; cell < 100; ++cell) EXPECT_EQ(readFlow(cell, HeatMapProcessor::Newcomer), 0);
-}
-
-TEST(HeadCounts, RequestedPartsAreReadWithinTheValidRange) {
-    // Three parts from number 48 on. Part 49 isn't mentioned, so it has 0 people.
-    EXPECT_THAT(ReadHeadCounts(R"({"0":120,"48":7,"50":3,"51":9,"-1":4})", HighStands, 3),
-                ElementsAre(7, 0, 3));
-    EXPECT_THAT(ReadHeadCounts(R"({"0":-5,"1":99999999999})", 0, 2), ElementsAre(0, INT32_MAX));
-}
-
-TEST(HeadCounts, DamagedTextIsRefused) {
-    for (const char* damaged : {"", "hello", R"({"48":"many"})", R"({"ring":5})", "[1,2]"})
-        EXPECT_THROW(ReadHeadCounts(damaged, HighStands, 3), engine::JsonError) << damaged;
+    EXPECT_EQ(stand.length, 19);
 }
 
 namespace {
 
-/// Returns the code book for concerts. It has data for two states, with three keyframes each: their frames,
-/// and how much of the way is covered then. The second ones are for walks of several cycles.
+/// Fixture with an empty floor of 10 x 10 cells. Each cell is ten metres wide.
+struct OpenFloor : testing::Test {
+    using Floor = HeatMapProcessor::HeatMapProcessor;
+
+    OpenFloor() { floor.init(); }
+    /// Returns how many people have to get into this cell in this way.
+    int32_t CountMoves(int row, int column, Floor::Action way) const {
+        return floor.flows[static_cast<size_t>((row * 10 + column) * Floor::Actions + way)];
+    }
+
+    Floor floor;
+};
+
+}  // namespace
+
+TEST_F(OpenFloor, FirstPeopleAreNewcomersAroundTheCamera) {
+    // The camera is above row 5 and column 5. There is one person in each of the nine cells around it.
+    floor.SetCameraPose(55, 55);
+    floor.receiveHeatmap(std::vector<int32_t>(9, 1), /*columns=*/3, /*rows=*/3);
+    for (int row = 4; row <= 6; ++row) {
+        for (int column = 4; column <= 6; ++column) EXPECT_EQ(CountMoves(row, column, Floor::Newcomer), 1);
+    }
+    EXPECT_EQ(std::accumulate(floor.flows.begin(), floor.flows.end(), 0), 9);
+}
+
+TEST_F(OpenFloor, LaterPeopleComeFromNeighbouringCells) {
+    // Four people are in row 0 and column 0. Later, there are four in column 1 instead.
+    floor.SetCameraPose(10, 10);
+    floor.receiveHeatmap({4, 0, 0, 0}, /*columns=*/2, /*rows=*/2);
+    floor.cycleHeatmap();
+    floor.receiveHeatmap({0, 4, 0, 0}, /*columns=*/2, /*rows=*/2);
+
+    // The four people who are missing in column 0 are taken from the cells on the right and below.
+    EXPECT_EQ(CountMoves(0, 0, Floor::FromRight), 2);
+    EXPECT_EQ(CountMoves(0, 0, Floor::FromBelow), 2);
+    // After that, column 1 has two people more than before. They go on to the right and downwards.
+    EXPECT_EQ(CountMoves(0, 2, Floor::FromLeft), 1);
+    EXPECT_EQ(CountMoves(1, 1, Floor::FromAbove), 1);
+    for (int row = 0; row < 10; ++row) {
+        for (int column = 0; column < 10; ++column) EXPECT_EQ(CountMoves(row, column, Floor::Newcomer), 0);
+    }
+}
+
+TEST(HeadCounts, RequestedPartsAreReadWithinTheValidRange) {
+    // Part 49 isn't mentioned, so it has 0 people.
+    EXPECT_THAT(ReadHeadCounts(R"({"0":120,"48":7,"50":3,"51":9,"-1":4})", /*first=*/48, /*parts=*/3),
+                ElementsAre(7, 0, 3));
+    EXPECT_THAT(ReadHeadCounts(R"({"0":-5,"1":99999999999})", /*first=*/0, /*parts=*/2),
+                ElementsAre(0, INT32_MAX));
+}
+
+TEST(HeadCounts, DamagedTextIsRefused) {
+    for (const char* damaged : {"", "hello", R"({"48":"many"})", R"({"ring":5})", "[1,2]"})
+        EXPECT_THROW(ReadHeadCounts(damaged, /*first=*/48, /*parts=*/3), engine::JsonError) << damaged;
+}
+
+namespace {
+
+/// Returns the code book for concerts. It has three keyframes for walks of one cycle, and three for longer
+/// ones: their frame numbers, and how much of the way is covered then.
 CodeBook::CodeBook MakeConcertBook() {
     CodeBook::CodeBook book(
         R"({"codebookname":"bookName_concert","stackAtionPtr":[0,5],
@@ -251,75 +264,111 @@ CodeBook::CodeBook MakeDefaultBook() {
     return book;
 }
 
+/// Where a person is on a walk of one or more cycles. `frame`: the frame in the current cycle.
+struct Walk {
+    int32_t frame = 0, cycles = 1, finishedCycles = 0;
+};
+
+/// Returns how much of the way to the seat is covered, from 0 to 1.
+float CoveredWay(const CodeBook::CodeBook& book, Walk walk) {
+    return book.PoseAnimator(walk.frame, /*action=*/0, /*cycleLength=*/80, /*repetitions=*/walk.cycles - 1,
+                             walk.finishedCycles);
+}
+
+/// Returns the column and the row of the picture for a person in this state.
+std::pair<int32_t, int32_t> FindPicture(const CodeBook::CodeBook& book, int32_t state,
+                                        CodeBook::TURNFLAG direction) {
+    int32_t column = -1, row = -1;
+    book.getAction(/*status=*/0, state, column, row, direction);
+    return {column, row};
+}
+
 }  // namespace
 
 TEST(ConcertCodeBook, DirectionFollowsFromAngleBetweenViewAndSeat) {
     using CodeBook::TURNFLAG;
     const CodeBook::CodeBook book = MakeConcertBook();
-    // `dot`: cosine of the angle between the view and the seat's direction, or NAN if it's unknown.
-    // `cross`: positive on the left side.
+    // `cosine`: of the angle between the player's view and the direction in which the person faces. `side`:
+    // above 0 if the person is on the left.
     const struct {
-        float dot, cross;
+        float cosine, side;
         TURNFLAG direction;
-    } views[] = {{-1, 1, TURNFLAG::Up},         {1, 1, TURNFLAG::Down},       {0, 1, TURNFLAG::Left},
-                 {0, -1, TURNFLAG::Right},      {-0.5f, 1, TURNFLAG::LeftUp}, {-0.5f, 0, TURNFLAG::RightUp},
-                 {0.5f, 1, TURNFLAG::LeftDown}, {NAN, 1, TURNFLAG::Up}};
-    for (const auto& view : views)
-        EXPECT_EQ(book.CacTurnFlag(0, 0, view.dot, {0, view.cross, 0}), view.direction);
+    } cases[] = {
+        // From people who face the player to those who face away.
+        {-1, 1, TURNFLAG::Up},
+        {-0.5f, 1, TURNFLAG::LeftUp},
+        {-0.5f, 0, TURNFLAG::RightUp},
+        {0, 1, TURNFLAG::Left},
+        {0, -1, TURNFLAG::Right},
+        {0.5f, 1, TURNFLAG::LeftDown},
+        {1, 1, TURNFLAG::Down},
+        // The angle is unknown.
+        {NAN, 1, TURNFLAG::Up},
+    };
+    for (const auto& each : cases) {
+        const engine::Vector3 cross{0, each.side, 0};
+        EXPECT_EQ(book.CacTurnFlag(/*sin=*/0, /*cos=*/0, each.cosine, cross), each.direction);
+    }
 }
 
 TEST(ConcertCodeBook, PictureIsInColumnOfStateAndRowOfDirection) {
-    int32_t column = 0, row = 0;
-    MakeConcertBook().getAction(0, static_cast<int32_t>(HumanState::Applaud), column, row,
-                                CodeBook::TURNFLAG::RightUp);
-    EXPECT_EQ(column, 2);
-    EXPECT_EQ(row, 7);  // the last of the eight directions
+    constexpr int32_t Applaud = 2, LastOfEightDirections = 7;
+    EXPECT_EQ(FindPicture(MakeConcertBook(), Applaud, CodeBook::TURNFLAG::RightUp),
+              std::pair(Applaud, LastOfEightDirections));
 }
 
 TEST(ConcertCodeBook, WalkFollowsItsKeyframes) {
+    // Half of the way is covered at frame 15, and all of it at frame 29.
     const CodeBook::CodeBook book = MakeConcertBook();
-    // A single cycle: half of the way is covered at frame 15, and all of it at frame 29. The arguments are
-    // the frame, the state, the length of a cycle (which has no effect), how often the cycle is repeated, and
-    // how many cycles have ended.
-    EXPECT_FLOAT_EQ(book.PoseAnimator(15, 0, 80, 0, 0), 0.5f);
-    EXPECT_FLOAT_EQ(book.PoseAnimator(22, 0, 80, 0, 0), 0.75f);  // in the middle between frames 15 and 29
-    EXPECT_FLOAT_EQ(book.PoseAnimator(80, 0, 80, 0, 0), 1);
+    EXPECT_FLOAT_EQ(CoveredWay(book, {.frame = 15}), 0.5f);
+    EXPECT_FLOAT_EQ(CoveredWay(book, {.frame = 22}), 0.75f);
+    EXPECT_FLOAT_EQ(CoveredWay(book, {.frame = 29}), 1);
+    EXPECT_FLOAT_EQ(CoveredWay(book, {.frame = 80}), 1);
 
-    // The second of two cycles is half over. Its first two keyframes are at the same frame.
-    EXPECT_FLOAT_EQ(book.PoseAnimator(40, 0, 80, 1, 1), 0.75f);
-
-    // A negative frame means that the walk hasn't begun.
-    EXPECT_EQ(book.PoseAnimator(-1, 0, 80, 3, 2), 0);
+    // The second of two cycles is half over: a cycle has 80 frames.
+    EXPECT_FLOAT_EQ(CoveredWay(book, {.frame = 40, .cycles = 2, .finishedCycles = 1}), 0.75f);
+    // The walk hasn't begun.
+    EXPECT_EQ(CoveredWay(book, {.frame = -1, .cycles = 4, .finishedCycles = 2}), 0);
 }
 
 TEST(ConcertCodeBook, RepeatedCycleBeginsAtFrameOfItsAction) {
+    // MakeConcertBook() sets frame 0 for action 0, and frame 5 for action 1. There is no action 9.
     const CodeBook::CodeBook book = MakeConcertBook();
     EXPECT_EQ(book.GetStackActionPtr(1), 5);
-    EXPECT_EQ(book.GetStackActionPtr(9), 0);  // there is no such action
+    EXPECT_EQ(book.GetStackActionPtr(9), 0);
 }
 
 TEST(DefaultCodeBook, DirectionFollowsFromSineAndCosine) {
     using CodeBook::TURNFLAG;
     const CodeBook::CodeBook book = MakeDefaultBook();
-    EXPECT_EQ(book.CacTurnFlag(0, -1, 0, {}), TURNFLAG::TURNAROUND);
-    EXPECT_EQ(book.CacTurnFlag(0.8f, 0, 0, {}), TURNFLAG::TURNLEFT);
-    EXPECT_EQ(book.CacTurnFlag(0.5f, 0.86f, 0, {}), TURNFLAG::STAY);
+    // Sine and cosine of the direction from the camera to the person.
+    const auto findDirection = [&](float sin, float cos) {
+        return book.CacTurnFlag(sin, cos, /*dot=*/0, /*cross=*/{});
+    };
+    EXPECT_EQ(findDirection(0, -1), TURNFLAG::TURNAROUND);
+    EXPECT_EQ(findDirection(0.8f, 0), TURNFLAG::TURNLEFT);
+    EXPECT_EQ(findDirection(0.5f, 0.86f), TURNFLAG::STAY);
 }
 
-TEST(DefaultCodeBook, StepIsTurnedByDirection) {
-    int32_t column = 2, row = 7;
-    MakeDefaultBook().getAction(0, 1, column, row, CodeBook::TURNFLAG::TURNRIGHT);
-    EXPECT_EQ(column, 0);  // step 1, seen from the right
+TEST(DefaultCodeBook, StepToTheSideLooksLikeStepForwardFromTheRight) {
+    // The columns 0 to 3 show steps in the four directions, one after the other in a circle.
+    constexpr int32_t StepForward = 0, StepToTheSide = 1;
+    EXPECT_EQ(FindPicture(MakeDefaultBook(), StepToTheSide, CodeBook::TURNFLAG::TURNRIGHT).first,
+              StepForward);
 }
 
-TEST(DefaultCodeBook, WalkBeginsSomeFramesAfterItsCycle) {
-    // Each cycle moves the person from frame 5 on, for 68 frames. This is frame 40 of the second of two
-    // cycles.
-    EXPECT_FLOAT_EQ(MakeDefaultBook().PoseAnimator(40, 0, 80, 1, 1), (1 + 35 / 68.0f) / 2);
+TEST(DefaultCodeBook, EachCycleMovesThePersonBetweenFrames5And73) {
+    const CodeBook::CodeBook book = MakeDefaultBook();
+    EXPECT_EQ(CoveredWay(book, {.frame = 5}), 0);
+    EXPECT_FLOAT_EQ(CoveredWay(book, {.frame = 39}), 0.5f);
+    EXPECT_EQ(CoveredWay(book, {.frame = 73}), 1);
+    EXPECT_FLOAT_EQ(CoveredWay(book, {.frame = 39, .cycles = 2, .finishedCycles = 1}), 0.75f);
 }
 
 TEST(OtherCodeBook, BookOfUnknownKindHasNoLayoutAndOneDirection) {
-    CodeBook::CodeBook other(R"({"codebookname":"x","bookID":7})");
+    CodeBook::CodeBook other(R"({"codebookname":"unknown","bookID":7})");
     EXPECT_EQ(other.getHeader().cols, 0);
-    EXPECT_EQ(other.CacTurnFlag(0, -1, 1, {}), CodeBook::TURNFLAG::Up);
+    for (const float cosine : {-1.0f, 1.0f})
+        EXPECT_EQ(other.CacTurnFlag(/*sin=*/0, /*cos=*/cosine, /*dot=*/1, /*cross=*/{}),
+                  CodeBook::TURNFLAG::Up);
 }

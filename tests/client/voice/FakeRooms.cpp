@@ -28,6 +28,7 @@ FakeRooms::~FakeRooms() {
 
 void FakeRooms::Note(const std::string& line) {
     ++m_counts[m_last];
+    m_latestCalls[m_last] = line;
     if (m_last.ends_with("_audio_sample") || m_last.ends_with("_update_bg_sound") ||
         m_last.ends_with("_publish_stream_position"))
         return;

@@ -23,19 +23,27 @@ public:
         const auto found = m_counts.find(name);
         return found == m_counts.end() ? 0 : found->second;
     }
+    /// Returns the line of the latest call of the C function `name`, even if it's only counted.
+    const std::string& LatestCall(const std::string& name) { return m_latestCalls[name]; }
 
     /// A callback, and the pointer that the client gets back with each of its calls.
-    struct Heard {
+    struct Listener {
         void* callback = nullptr;
         void* host = nullptr;
     };
     /// Returns the callback that was set with the C function `name`.
-    const Heard& Callback(const std::string& name) { return m_callbacks[name]; }
+    const Listener& Callback(const std::string& name) { return m_callbacks[name]; }
     /// Sends an event to the callback that was set with the C function `name`. Type 100 means that the room
     /// was joined.
-    void Event(const std::string& name, int32_t type) {
-        const Heard& heard = Callback(name);
-        reinterpret_cast<rtc_event_cb>(heard.callback)(type, 0, heard.host);
+    void SendEvent(const std::string& name, int32_t type) {
+        const Listener& listener = Callback(name);
+        reinterpret_cast<rtc_event_cb>(listener.callback)(type, /*data=*/0, listener.host);
+    }
+    /// Sends a text message to the client's callback for the near room. `text` is a buffer that the client
+    /// must release. `host` tells the client which room the message is for.
+    void SendNearRoomMessage(void* text, int32_t length, void* host) {
+        const Listener& listener = Callback("rtc_nearroom_set_message_callback");
+        reinterpret_cast<rtc_message_cb>(listener.callback)(text, length, host);
     }
 
     /// Return value of the fake C functions, for example of those that start a room.
@@ -80,5 +88,6 @@ private:
     std::string m_last;
     std::vector<std::string> m_calls;
     std::map<std::string, int> m_counts;
-    std::map<std::string, Heard> m_callbacks;
+    std::map<std::string, std::string> m_latestCalls;
+    std::map<std::string, Listener> m_callbacks;
 };

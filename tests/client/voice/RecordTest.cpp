@@ -1,5 +1,4 @@
 #include <map>
-#include <numeric>
 
 #include "client/voice/record/AudioRecordManager.h"
 #include "tests/engine/scene/Recorder.h"
@@ -40,88 +39,89 @@ Resampled Resample(int32_t rate, int32_t channels, const std::vector<float>& sam
 }
 
 TEST(AudioResampler, OutputComesInBlocksOfAtMost4096Bytes) {
-    // Each sample takes two bytes.
-    EXPECT_THAT(Resample(48000, 1, std::vector<float>(5000)).blocks, ElementsAre(4096, 4096, 1808));
+    // Each of the 5000 samples takes two bytes.
+    const std::vector<float> silence(5000);
+    EXPECT_THAT(Resample(48000, /*channels=*/1, silence).blocks, ElementsAre(4096, 4096, 1808));
 }
 
 TEST(AudioResampler, StereoBecomesTheAverageOfBothChannels) {
-    // The full scale is 32768, so 0.25 becomes 8192.
-    EXPECT_THAT(Resample(48000, 2, {0.5f, 0, -1, -1, 0.25f, -0.25f}).samples, ElementsAre(8192, -32768, 0));
+    // The averages are 0.25, -1 and 0. A sample of 1 stands for 32768.
+    const std::vector<float> stereo = {0.5f, 0, -1, -1, 0.25f, -0.25f};
+    EXPECT_THAT(Resample(48000, /*channels=*/2, stereo).samples, ElementsAre(8192, -32768, 0));
 }
 
 TEST(AudioResampler, TooLoudAndInvalidSamplesStayWithin16Bits) {
-    EXPECT_THAT(Resample(48000, 1, {1, 2, -3, NAN}).samples, ElementsAre(32767, 32767, -32768, -32768));
+    // NAN becomes the lowest value.
+    EXPECT_THAT(Resample(48000, /*channels=*/1, {1, 2, -3, NAN}).samples,
+                ElementsAre(32767, 32767, -32768, -32768));
 }
 
 TEST(AudioResampler, ConvertedToneKeepsItsLengthAndPitch) {
+    constexpr int32_t Seconds = 2;
+    const auto toneAt = [](double second) { return 0.5 * std::sin(second * 440 * 6.283185307); };
     for (const int32_t rate : {16000, 44100}) {
         SCOPED_TRACE(rate);
-        // Two seconds of a 440 Hz tone
-        std::vector<float> tone(static_cast<size_t>(rate) * 2);
-        for (size_t i = 0; i < tone.size(); ++i)
-            tone[i] = 0.5f * std::sin(static_cast<float>(i % static_cast<size_t>(rate)) * 440 * 6.2831853f /
-                                      static_cast<float>(rate));
-        const Resampled result = Resample(rate, 1, tone);
+        std::vector<float> tone;
+        for (int32_t i = 0; i < rate * Seconds; ++i)
+            tone.push_back(static_cast<float>(toneAt(static_cast<double>(i) / rate)));
+        const std::vector<int16_t> result = Resample(rate, /*channels=*/1, tone).samples;
+        EXPECT_NEAR(static_cast<double>(result.size()), 48000 * Seconds, 20);
 
-        // Two seconds at 48 kHz. The last few samples may be missing.
-        EXPECT_NEAR(static_cast<double>(result.samples.size()), 96000, 20);
-
-        // The resampled tone is one sample late, and the interpolation smooths it a little.
+        // The result begins a little later than the tone. The conversion also smooths it, which may change it
+        // by 3 percent.
+        const double begin = 1.0 / rate + 1.0 / 48000;
         double difference = 0;
         for (size_t i = 10; i < 40000; ++i) {
-            const double place = static_cast<double>(i + 1) / 48000;
-            difference = std::max(
-                difference,
-                std::abs(result.samples[i] - 16384 * std::sin((place + 1.0 / rate) * 440 * 6.2831853)));
+            const double expected = toneAt(begin + static_cast<double>(i) / 48000);
+            difference = std::max(difference, std::abs(result[i] / 32768.0 - expected));
         }
-        EXPECT_LT(difference, 16384 * 0.03);
+        EXPECT_LT(difference, 0.5 * 0.03);
     }
 }
 
 TEST(RingBuf, FullBufferDropsTheOldestBytes) {
-    AudioRecordManager::RingBuf ring(10);
-    Bytes bytes(25), read(8);
-    std::iota(bytes.begin(), bytes.end(), 0);
+    AudioRecordManager::RingBuf buffer(/*capacity=*/4);
+    const auto write = [&](const std::string& text) { buffer.Write(Bytes(text.begin(), text.end())); };
+    const auto read = [&](size_t count) {
+        Bytes bytes(count);
+        bytes.resize(static_cast<size_t>(buffer.Read(bytes)));
+        return std::string(bytes.begin(), bytes.end());
+    };
+    write("abc");
+    EXPECT_EQ(read(2), "ab");
+    write("defg");
+    EXPECT_EQ(buffer.DataLen(), 4);
+    EXPECT_EQ(read(3), "def") << "there was no room for \"c\"";
 
-    // Write the bytes 0 to 6 and read five of them. Two are left.
-    ring.Write(std::span(bytes).first(7));
-    EXPECT_EQ(ring.Read(std::span(read).first(5)), 5);
-
-    // Write nine more. There is only room for eight, so byte 5 is dropped.
-    ring.Write(std::span(bytes).subspan(7, 9));
-    EXPECT_EQ(ring.DataLen(), 10);
-    EXPECT_EQ(ring.Read(read), 8);
-    EXPECT_THAT(read, ElementsAre(6, 7, 8, 9, 10, 11, 12, 13));
-
-    // Write all 25 bytes at once. The last ten stay.
-    ring.Write(bytes);
-    EXPECT_EQ(ring.Read(read), 8);
-    EXPECT_EQ(read.front(), 15);
-    EXPECT_EQ(ring.Read(read), 2);
-    EXPECT_EQ(ring.Read(read), 0);
+    write("0123456789");
+    EXPECT_EQ(read(3), "678");
+    EXPECT_EQ(read(3), "9");
+    EXPECT_EQ(read(3), "");
 }
 
 // ---- The microphone
 
 struct Device : engine::MicrophoneDevice {
     std::string Name() const override { return "Device"; }
-    int HighestRate() const override { return highest; }
+    int HighestRate() const override { return highestRate; }
     bool Begin(int rate) override {
-        if (canOpen) opened.push_back(rate);
+        if (canOpen) rates.push_back(rate);
         return canOpen;
     }
-    void End() override { opened.push_back(0); }
+    void End() override { rates.push_back(Closed); }
     void Read(double seconds, std::vector<float>& samples) override {
         if (deliversSound)
-            samples.resize(static_cast<size_t>(seconds * (highest ? highest : 48000) + 0.5), 0.5f);
+            samples.resize(
+                static_cast<size_t>(seconds * (highestRate == AnyRate ? 48000 : highestRate) + 0.5), 0.5f);
     }
 
-    /// The highest sample rate that the device has; 0 if it has all.
-    int highest = 0;
+    static constexpr int AnyRate = 0;
+    int highestRate = AnyRate;
     /// Whether Begin() succeeds, and whether Read() then gives samples.
     bool canOpen = true, deliversSound = true;
-    /// The sample rate of each successful Begin(), and 0 for each End().
-    std::vector<int> opened;
+    /// The sample rate of each successful Begin(), and `Closed` for each End().
+    std::vector<int> rates;
+    static constexpr int Closed = 0;
 };
 
 /// Fixture with one microphone, which nobody has requested yet.
@@ -139,9 +139,10 @@ protected:
     }
     ~RecordTest() override { Microphone::SetDevices({}); }
 
-    /// Runs frames of 0.02 seconds, so 50 frames take a second.
-    void RunFrames(int frames) {
-        for (int i = 0; i < frames; ++i) app.RunFrame(0.02);
+    /// Runs frames of 0.02 seconds until this time has passed.
+    void Run(double seconds) {
+        const long frames = std::lround(seconds / 0.02);
+        for (long i = 0; i < frames; ++i) app.RunFrame(0.02);
     }
     Lines TakeEvents() { return std::exchange(heard, {}); }
 
@@ -152,121 +153,121 @@ protected:
     Lines heard;
 };
 
-TEST_F(RecordTest, MostImportantSourceSilencesTheOthers) {
-    using Group = RecordDataType;
-    constexpr Group Groups[] = {Group::RecordTypeWakeup, Group::RecordTypeAssistant, Group::RecordTypeRtc,
-                                Group::RecordTypeOneWord, Group::RecordTypeAudioMsg};
+TEST_F(RecordTest, MostImportantUserOfTheMicrophoneSilencesTheOthers) {
+    using Listeners = RecordDataType;
+    constexpr auto WakeWord = Listeners::RecordTypeWakeup, Assistant = Listeners::RecordTypeAssistant,
+                   VoiceRooms = Listeners::RecordTypeRtc, SpeechInput = Listeners::RecordTypeOneWord,
+                   VoiceMessages = Listeners::RecordTypeAudioMsg;
+    constexpr Listeners All[] = {WakeWord, Assistant, VoiceRooms, SpeechInput, VoiceMessages};
+    // Calls come first, then voice messages, then the assistant and speech input. The near room and the wake
+    // word come last.
     const struct {
         const char* what;
-        std::vector<RecordSourceType> sources;
-        /// The groups that get sound. All others get silence.
-        std::vector<Group> groupsWithSound;
+        std::vector<RecordSourceType> requests;
+        std::vector<Listeners> getSound;
     } cases[] = {
-        {"the wake word alone", {RecordTypeWakeup}, {Group::RecordTypeWakeup}},
+        {"the wake word alone", {RecordTypeWakeup}, {WakeWord}},
         {"the near room and the wake word share the sound",
          {RecordTypeRtcNearby, RecordTypeWakeup},
-         {Group::RecordTypeWakeup, Group::RecordTypeRtc}},
+         {VoiceRooms, WakeWord}},
         {"the assistant's window silences the near room",
          {RecordTypeRtcNearby, RecordTypeWakeup, RecordTypeAssistantUI},
-         {Group::RecordTypeWakeup}},
+         {WakeWord}},
         {"a call silences a voice message",
          {RecordTypeRtcNearby, RecordTypeRtcCall, RecordTypeAudioMsg},
-         {Group::RecordTypeRtc}},
+         {VoiceRooms}},
         {"a voice message silences the near room and the wake word",
          {RecordTypeRtcNearby, RecordTypeWakeup, RecordTypeAudioMsg},
-         {Group::RecordTypeAudioMsg}},
+         {VoiceMessages}},
         {"the assistant and speech input share the sound, and silence the wake word",
          {RecordTypeAssistantTalk, RecordTypeOneWord, RecordTypeWakeup},
-         {Group::RecordTypeAssistant, Group::RecordTypeOneWord}},
+         {Assistant, SpeechInput}},
         {"a voice message silences the assistant",
          {RecordTypeAssistantTalk, RecordTypeAudioMsg},
-         {Group::RecordTypeAudioMsg}},
+         {VoiceMessages}},
     };
 
-    // For each group, the number of frames, and whether the last one had sound.
-    std::map<Group, int> frames;
-    std::map<Group, bool> hasSound;
-    for (const Group group : Groups) {
-        manager->Subscribe(group, [&, group](std::span<const uint8_t> frame) {
-            ++frames[group];
-            hasSound[group] = std::ranges::any_of(frame, [](uint8_t byte) { return byte != 0; });
-            // 10 ms of 16-bit samples, at 48 kHz for voice rooms and at 16 kHz for the others
-            EXPECT_EQ(frame.size(), group == Group::RecordTypeRtc ? 960u : 320u);
+    std::map<Listeners, int> frames;
+    std::map<Listeners, bool> hasSound;
+    for (const Listeners each : All) {
+        manager->Subscribe(each, [&, each](std::span<const uint8_t> frame) {
+            ++frames[each];
+            hasSound[each] = std::ranges::any_of(frame, [](uint8_t byte) { return byte != 0; });
+            EXPECT_EQ(frame.size(), each == VoiceRooms ? 960u : 320u) << "10 ms at 48 kHz, or else at 16 kHz";
         });
     }
-    for (const auto& each : cases) {
-        SCOPED_TRACE(each.what);
-        for (const RecordSourceType source : each.sources) manager->StartRecord(source);
-        RunFrames(10);
+    for (const auto& [what, requests, getSound] : cases) {
+        SCOPED_TRACE(what);
+        for (const RecordSourceType source : requests) manager->StartRecord(source);
+        // Wait until the microphone is open, and count from then on.
+        Run(0.2);
         frames.clear();
-        RunFrames(10);
-        for (const Group group : Groups) {
-            SCOPED_TRACE("group " + engine::ToText(static_cast<int>(group)));
-            EXPECT_EQ(hasSound[group], std::ranges::count(each.groupsWithSound, group) == 1);
-            // Also a silent group gets a frame every 10 ms. The test has run for 0.2 seconds.
-            EXPECT_EQ(frames[group], 20);
+        Run(0.2);
+        for (const Listeners each : All) {
+            SCOPED_TRACE("listeners " + engine::ToText(static_cast<int>(each)));
+            EXPECT_EQ(hasSound[each], std::ranges::count(getSound, each) == 1);
+            EXPECT_EQ(frames[each], 20) << "there must be a frame every 10 ms, even if it's silent";
         }
 
-        // Once no source requests the microphone, no frames arrive.
-        for (const RecordSourceType source : each.sources) manager->StopRecord(source);
-        RunFrames(5);
+        for (const RecordSourceType source : requests) manager->StopRecord(source);
+        Run(0.1);
         frames.clear();
-        RunFrames(5);
-        EXPECT_TRUE(frames.empty());
+        Run(0.1);
+        EXPECT_TRUE(frames.empty()) << "the microphone must be closed";
     }
 }
 
 TEST_F(RecordTest, ListenerThatThrowsDoesNotDisturbTheOthers) {
-    // The first listener unsubscribes during its first call, and then throws.
+    const auto fail = [](std::span<const uint8_t>) { throw std::runtime_error("on purpose"); };
     int callsOfFirst = 0;
-    const AudioRecordManager::Listener leavesAndThrows = [&](std::span<const uint8_t>) {
+    const AudioRecordManager::Listener leavesAndFails = [&](std::span<const uint8_t> frame) {
         ++callsOfFirst;
-        manager->Unsubscribe(RecordDataType::RecordTypeWakeup, leavesAndThrows);
-        throw std::runtime_error("on purpose");
+        manager->Unsubscribe(RecordDataType::RecordTypeWakeup, leavesAndFails);
+        fail(frame);
     };
-    manager->Subscribe(RecordDataType::RecordTypeWakeup, leavesAndThrows);
+    manager->Subscribe(RecordDataType::RecordTypeWakeup, leavesAndFails);
 
-    // In two groups, a listener throws in each frame, and the next one only counts its calls.
-    std::map<RecordDataType, int> calls;
-    for (const RecordDataType type : {RecordDataType::RecordTypeWakeup, RecordDataType::RecordTypeRtc}) {
-        manager->Subscribe(type, [](std::span<const uint8_t>) { throw std::runtime_error("on purpose"); });
-        manager->Subscribe(type, [&, type](std::span<const uint8_t>) { ++calls[type]; });
-    }
+    // In both groups of listeners, one fails and the next one counts its calls.
+    int wakeWordCalls = 0, voiceRoomCalls = 0;
+    manager->Subscribe(RecordDataType::RecordTypeWakeup, fail);
+    manager->Subscribe(RecordDataType::RecordTypeWakeup, [&](auto) { ++wakeWordCalls; });
+    manager->Subscribe(RecordDataType::RecordTypeRtc, fail);
+    manager->Subscribe(RecordDataType::RecordTypeRtc, [&](auto) { ++voiceRoomCalls; });
+    // There is a call every 10 ms. The first ones are missing, because the microphone isn't open yet.
     manager->StartRecord(RecordTypeWakeup);
-    RunFrames(12);
+    Run(0.24);
 
     EXPECT_EQ(callsOfFirst, 1);
-    EXPECT_GE(calls[RecordDataType::RecordTypeWakeup], 20);
-    EXPECT_EQ(calls[RecordDataType::RecordTypeWakeup], calls[RecordDataType::RecordTypeRtc]);
+    EXPECT_GE(wakeWordCalls, 20);
+    EXPECT_EQ(voiceRoomCalls, wakeWordCalls);
     EXPECT_EQ(log.size(), 3u) << "only the first error of each of the three listeners must be logged";
 }
 
-TEST_F(RecordTest, MicrophoneOpensAt48kHzOrAtItsHighestRateBelow) {
-    // The device's highest rate (0 if it has all rates), and the rate at which it must be opened
-    for (const auto& [highest, rate] :
-         {std::pair{0, 48000}, {96000, 48000}, {44100, 44100}, {16000, 16000}}) {
-        device->highest = highest;
-        device->opened.clear();
+TEST_F(RecordTest, MicrophoneOpensAtItsHighestRateUpTo48kHz) {
+    for (const auto& [highestRate, openedAt] :
+         {std::pair{Device::AnyRate, 48000}, {96000, 48000}, {44100, 44100}, {16000, 16000}}) {
+        device->highestRate = highestRate;
+        device->rates.clear();
         manager->StartRecord(RecordTypeRtcCall);
-        RunFrames(5);
+        Run(0.1);
         manager->StopRecord(RecordTypeRtcCall);
-        RunFrames(5);
-        EXPECT_THAT(device->opened, ElementsAre(rate, 0)) << highest;
+        Run(0.1);
+        EXPECT_THAT(device->rates, ElementsAre(openedAt, Device::Closed)) << highestRate;
     }
 }
 
 TEST_F(RecordTest, MicrophoneThatCannotBeOpenedIsTriedAgain) {
+    // There is an attempt every second.
     device->canOpen = false;
     manager->StartRecord(RecordTypeRtcCall);
-    RunFrames(160);
+    Run(3.2);
     EXPECT_EQ(TakeEvents(), Lines{});
     EXPECT_EQ(log.size(), 1u) << "only the first of the failed attempts must be logged";
 
-    // There is an attempt every second.
     device->canOpen = true;
-    RunFrames(55);
+    Run(1.1);
     EXPECT_EQ(TakeEvents(), Lines{"start"});
-    RunFrames(200);
+    Run(4);
     EXPECT_EQ(TakeEvents(), Lines{}) << "a working microphone must stay open";
 }
 
@@ -275,27 +276,27 @@ class OpenMicrophoneTest : public RecordTest {
 protected:
     OpenMicrophoneTest() {
         manager->StartRecord(RecordTypeRtcCall);
-        RunFrames(55);
+        Run(1.1);
         TakeEvents();
     }
 };
 
 TEST_F(OpenMicrophoneTest, MicrophoneIsOpenedAgainAfterASecondWithoutSound) {
     device->deliversSound = false;
-    RunFrames(48);
+    Run(0.96);
     EXPECT_EQ(TakeEvents(), Lines{});
-    RunFrames(6);
+    Run(0.12);
     EXPECT_EQ(TakeEvents(), (Lines{"stop", "start"}));
 }
 
 TEST_F(OpenMicrophoneTest, MicrophoneIsClosedWhileTheApplicationIsPaused) {
     app.SetPaused(true);
     EXPECT_EQ(TakeEvents(), Lines{"stop"});
-    RunFrames(100);
+    Run(2);
     EXPECT_EQ(TakeEvents(), Lines{});
 
     app.SetPaused(false);
-    RunFrames(1);
+    Run(0.02);
     EXPECT_EQ(TakeEvents(), Lines{"start"});
 }
 
@@ -303,24 +304,24 @@ TEST_F(OpenMicrophoneTest, MicrophoneStaysOpenUntilNobodyRequestsIt) {
     // The call ends, and in the same frame the near room requests the microphone.
     manager->StopRecord(RecordTypeRtcCall);
     manager->StartRecord(RecordTypeRtcNearby);
-    RunFrames(3);
+    Run(0.06);
     EXPECT_EQ(TakeEvents(), Lines{});
 
     manager->StopRecord(RecordTypeRtcNearby);
-    RunFrames(3);
+    Run(0.06);
     EXPECT_EQ(TakeEvents(), Lines{"stop"});
 }
 
-TEST_F(RecordTest, SilentMicrophoneStaysClosedAfterItsLastUserHasLeft) {
-    // After a second without sound, which is 50 frames, the microphone is closed and opened again. The user
-    // may leave shortly before that, at the same time, or shortly after.
+TEST_F(RecordTest, SilentMicrophoneStaysClosedAfterItWasReleased) {
+    // After a second without sound, the microphone is closed and opened again. Release it shortly before
+    // that, in the same frame, and shortly afterwards.
     device->deliversSound = false;
-    for (int frames = 45; frames < 58; ++frames) {
+    for (double seconds = 0.9; seconds < 1.15; seconds += 0.02) {
         manager->StartRecord(RecordTypeRtcNearby);
-        RunFrames(frames);
+        Run(seconds);
         manager->StopRecord(RecordTypeRtcNearby);
-        RunFrames(5);
-        EXPECT_EQ(device->opened.back(), 0) << "after " << frames << " frames";
+        Run(0.1);
+        EXPECT_EQ(device->rates.back(), Device::Closed) << "after " << seconds << " seconds";
     }
 }
 

@@ -12,24 +12,37 @@ using testing::IsEmpty;
 /// initialised yet. Each call of the fake becomes a line with the function's name and its arguments.
 class RoomsTest : public WorldTest {
 protected:
+    void TearDown() override {
+        nearRoom.Uninit();
+        phone.Uninit();
+        sounds.Uninit();
+        live.Uninit();
+        WorldTest::TearDown();
+    }
     void InitAll() {
         nearRoom.Init();
         phone.Init();
         sounds.Init();
         live.Init();
     }
-    void UninitAll() {
-        nearRoom.Uninit();
-        phone.Uninit();
-        sounds.Uninit();
-        live.Uninit();
+    // These two join a room as player 5. They return the library's result.
+    int32_t JoinNearRoom() { return nearRoom.Start("", "token", "room", 5, /*isEnable=*/true); }
+    int32_t JoinLiveRoom() { return live.Start("", "token", "room", 5, /*isNormalMode=*/false); }
+
+    /// Sends a text message to the near room's callback. `host` tells the client which room it's for.
+    void SendMessage(const std::string& text, int32_t length, void* host) {
+        rooms.SendNearRoomMessage(library.Buffer(text), length, host);
     }
-    /// Returns a buffer of the library with this text. The client must release it.
-    void* Text(const std::string& text) { return library.Buffer(text); }
-    /// Calls the callback that was set with the C function `setter`, as the library does when a text message
-    /// arrives.
-    void SendMessage(const std::string& setter, void* text, int32_t length, void* host) {
-        reinterpret_cast<rtc_message_cb>(rooms.Callback(setter).callback)(text, length, host);
+    /// Sends a frame of player 9's video, with 4 x 2 pixels. Returns whether the client releases it at once.
+    bool ClientReleasesNextFrame() {
+        const std::string release = "rtc_liveroom_release_video_frame";
+        const int before = rooms.Count(release);
+        const FakeRooms::Listener listener = rooms.Callback("rtc_liveroom_set_video_arrival_callback");
+        reinterpret_cast<rtc_video_cb>(listener.callback)(/*yData=*/nullptr, /*uvData=*/nullptr, /*width=*/4,
+                                                          /*height=*/2, /*userID=*/9, /*frameObj=*/this,
+                                                          listener.host);
+        EXPECT_LE(rooms.Count(release), before + 1);
+        return rooms.Count(release) > before;
     }
 
     FakeRooms rooms;
@@ -40,10 +53,10 @@ protected:
 };
 
 TEST_F(RoomsTest, LibraryRunsFromTheFirstInitToTheLastUninit) {
-    // Before that, nothing is called.
+    // Before the first Init(), the services don't call the library.
     sounds.Uninit();
-    EXPECT_EQ(nearRoom.Start("", "token", "room", 5, true), -1);
-    live.ReleaseVideoFrame(this);
+    EXPECT_EQ(JoinNearRoom(), -1);
+    live.ReleaseVideoFrame(/*frameObj=*/this);
     EXPECT_THAT(rooms.TakeCalls(), IsEmpty());
 
     // Each service is initialised twice, but that counts once.
@@ -61,139 +74,131 @@ TEST_F(RoomsTest, LibraryRunsFromTheFirstInitToTheLastUninit) {
 }
 
 TEST_F(RoomsTest, NearRoomPassesItsArgumentsToTheLibrary) {
-    InitAll();
-    rooms.TakeCalls();
+    nearRoom.Init();
     rooms.result = 7;
-
-    EXPECT_EQ(nearRoom.Start("a.cer", "T", "R", 5, true), 7) << "Start() must return the library's result";
+    EXPECT_EQ(JoinNearRoom(), 7) << "the library's result";
+    // The voice of player 9 has two angles, a distance and two volumes.
     nearRoom.SubscribeStreamWithPosition(9, 90, 1, 2.5f, 3, 4);
     nearRoom.UpdateSubscribeStreamWithPosition(9, 90, 1, 2.5f, 3, 4);
     nearRoom.UnsubscribeStream(9);
     nearRoom.SetUserPlaybackVolume(9, 40);
     nearRoom.MuteMicrophone(true);
     nearRoom.MuteSpeaker(false);
-    nearRoom.SendExternalAudioSample({});
-    EXPECT_EQ(rooms.Count("rtc_nearroom_send_external_audio_sample"), 0) << "empty sound isn't sent";
     nearRoom.Stop();
     EXPECT_THAT(
         rooms.TakeCalls(),
-        ElementsAre("rtc_nearroom_set_event_callback", "rtc_nearroom_set_message_callback",
-                    "rtc_nearroom_start T R 5 1",
+        ElementsAre("rtc_init", "rtc_nearroom_set_event_callback", "rtc_nearroom_set_message_callback",
+                    "rtc_nearroom_start token room 5 1",
                     "rtc_nearroom_subscribe_stream_with_position 9 90 1 2.5 3 4",
                     "rtc_nearroom_update_subscribe_position 9 90 1 2.5 3 4", "rtc_nearroom_unsubscribe 9",
                     "rtc_nearroom_set_user_playback_volume 9 40", "rtc_nearroom_mute_microphone 1",
                     "rtc_nearroom_mute_speaker 0", "rtc_nearroom_stop"));
-    UninitAll();
+}
+
+TEST_F(RoomsTest, SoundIsSentUnlessItIsEmpty) {
+    nearRoom.Init();
+    nearRoom.SendExternalAudioSample(std::vector<uint8_t>(960, 'a'));
+    nearRoom.SendExternalAudioSample({});
+    EXPECT_EQ(rooms.Count("rtc_nearroom_send_external_audio_sample"), 1);
+    EXPECT_EQ(rooms.sound, std::string(960, 'a'));
 }
 
 TEST_F(RoomsTest, OtherRoomsPassTheirArgumentsToTheirOwnFunctions) {
-    InitAll();
-    rooms.TakeCalls();
+    phone.Init();
+    phone.Start("", "token", "room", 5, /*isEnable=*/false);
+    EXPECT_THAT(rooms.TakeCalls(), ElementsAre("rtc_init", "rtc_phoneroom_set_message_callback",
+                                               "rtc_phoneroom_start token room 5 0"));
 
-    phone.Start("", "T", "R", 5, false);
-    EXPECT_THAT(rooms.TakeCalls(),
-                ElementsAre("rtc_phoneroom_set_message_callback", "rtc_phoneroom_start T R 5 0"));
-
-    sounds.SetConvertArgs(1, 2);
-    sounds.Start("", "T", "R", 5);
+    sounds.Init();
+    sounds.SetConvertArgs(/*spaceLevel=*/1, /*cellLevel=*/2);
+    sounds.Start("", "token", "room", 5);
     sounds.EnableBgm(true);
-    EXPECT_THAT(rooms.TakeCalls(), ElementsAre("rtc_bgroom_set_converter_args 1 2", "rtc_bgroom_start T R 5",
-                                               "rtc_bgroom_enable_bgm 1"));
+    EXPECT_THAT(rooms.TakeCalls(), ElementsAre("rtc_bgroom_set_converter_args 1 2",
+                                               "rtc_bgroom_start token room 5", "rtc_bgroom_enable_bgm 1"));
 
-    live.Start("", "T", "R", 5, false);
+    // The live room also has video, with a callback for each player.
+    live.Init();
+    JoinLiveRoom();
     live.SubscribeStreamWithPosition(9, 90, 1, 2.5f, 3, 4);
     live.UpdateSubscribeStreamWithPosition(9, 90, 1, 2.5f, 3, 4);
     EXPECT_THAT(rooms.TakeCalls(),
-                ElementsAre("rtc_liveroom_set_event_callback", "rtc_liveroom_start T R 5 0",
+                ElementsAre("rtc_liveroom_set_event_callback", "rtc_liveroom_start token room 5 0",
                             "rtc_liveroom_set_video_arrival_callback 9",
                             "rtc_liveroom_subscribe_stream_with_position 9 90 1 2.5 3 4",
                             "rtc_liveroom_update_subscribe_position 9 90 1 2.5 3 4"));
-    UninitAll();
 }
 
-/// The fixture also checks that each buffer is released exactly once.
-TEST_F(RoomsTest, EventsAndMessagesReachTheirRoomUntilUninit) {
-    const std::string events = "rtc_nearroom_set_event_callback";
-    const std::string messages = "rtc_nearroom_set_message_callback";
-    nearRoom.OnNearRoomLoginSuccess() += [this] { heard.push_back("login"); };
+TEST_F(RoomsTest, OnlyEvent100MeansThatTheRoomWasJoined) {
+    nearRoom.OnNearRoomLoginSuccess() += [this] { heard.push_back("joined"); };
+    nearRoom.Init();
+    JoinNearRoom();
+    const std::string callback = "rtc_nearroom_set_event_callback";
+    rooms.SendEvent(callback, 99);
+    EXPECT_THAT(TakeHeard(), IsEmpty());
+    rooms.SendEvent(callback, 100);
+    EXPECT_THAT(TakeHeard(), ElementsAre("joined"));
+
+    nearRoom.Uninit();
+    rooms.SendEvent(callback, 100);
+    EXPECT_THAT(TakeHeard(), IsEmpty()) << "the room isn't in use any more";
+}
+
+TEST_F(RoomsTest, RoomGetsOnlyItsOwnIntactMessages) {
     nearRoom.OnNearRoomMessage() += [this](const std::string& text) {
         heard.push_back(text);
         if (text == "fail") throw std::runtime_error("on purpose");
     };
-    nearRoom.Init();
-    live.Init();
-    nearRoom.Start("", "T", "R", 5, true);
-    // The pointer by which the library tells the client which room a message is for.
-    void* const host = rooms.Callback(messages).host;
+    InitAll();
+    JoinNearRoom();
+    JoinLiveRoom();
+    // The library uses these pointers to tell the client which room a message is for.
+    void* const host = rooms.Callback("rtc_nearroom_set_message_callback").host;
+    void* const hostOfLiveRoom = rooms.Callback("rtc_liveroom_set_event_callback").host;
 
-    // Only event 100 means that the login has succeeded.
-    rooms.Event(events, 99);
-    EXPECT_THAT(TakeHeard(), IsEmpty());
-    rooms.Event(events, 100);
-    EXPECT_THAT(TakeHeard(), ElementsAre("login"));
-
-    // A message is cut to its length. An error of the listener is logged.
-    SendMessage(messages, Text("hello!"), 5, host);
-    SendMessage(messages, Text("fail"), 4, host);
-    EXPECT_THAT(TakeHeard(), ElementsAre("hello", "fail"));
+    SendMessage("hello!", /*length=*/5, host);
+    EXPECT_THAT(TakeHeard(), ElementsAre("hello"));
+    SendMessage("fail", /*length=*/4, host);
+    EXPECT_THAT(TakeHeard(), ElementsAre("fail"));
     EXPECT_THAT(TakeErrors(), ElementsAre("[QELBase][NearRoom.NearRoomMessageCallback]Error:on purpose"));
 
-    // Invalid messages and those for another room are ignored.
-    SendMessage(messages, nullptr, 5, host);
-    SendMessage(messages, Text("no host"), 7, nullptr);
-    SendMessage(messages, Text("damaged"), -7, host);
-    live.Start("", "T", "R", 5, true);
-    void* const otherRoom = rooms.Callback("rtc_liveroom_set_event_callback").host;
-    SendMessage(messages, Text("another room's"), 7, otherRoom);
-    EXPECT_THAT(TakeHeard(), IsEmpty());
-
-    // After Uninit(), everything is.
+    SendMessage("for the live room", /*length=*/17, hostOfLiveRoom);
+    SendMessage("for no room", /*length=*/11, /*host=*/nullptr);
+    SendMessage("damaged", /*length=*/-7, host);
+    rooms.SendNearRoomMessage(/*text=*/nullptr, /*length=*/5, host);
     nearRoom.Uninit();
-    SendMessage(messages, Text("too late"), 8, host);
-    rooms.Event(events, 100);
+    SendMessage("too late", /*length=*/8, host);
     EXPECT_THAT(TakeHeard(), IsEmpty());
-    live.Uninit();
 }
 
 TEST_F(RoomsTest, VideoFrameIsReleasedUnlessAListenerTakesIt) {
     live.Init();
-    live.Start("", "T", "R", 5, true);
+    JoinLiveRoom();
     live.SubscribeStreamWithPosition(9, 90, 0, 1, 2, 1);
-    const FakeRooms::Heard callback = rooms.Callback("rtc_liveroom_set_video_arrival_callback");
-    // Lets a frame of 4 x 2 pixels arrive. Returns how many frames the client releases during that time.
-    const auto sendFrameAndCountReleased = [&] {
-        const int before = rooms.Count("rtc_liveroom_release_video_frame");
-        reinterpret_cast<rtc_video_cb>(callback.callback)(nullptr, nullptr, 4, 2, 9, this, callback.host);
-        return rooms.Count("rtc_liveroom_release_video_frame") - before;
-    };
-    EXPECT_EQ(sendFrameAndCountReleased(), 1) << "there is no listener";
+    EXPECT_TRUE(ClientReleasesNextFrame()) << "there is no listener";
 
     // This listener takes one frame, and unsubscribes during the call.
-    using Video = Protocol::ILiveRoomRtcService::VideoEvent::Handler;
-    const Video takesOne = [&](void*, void*, int32_t width, int32_t height, uint64_t user, void*) {
-        heard.push_back(engine::Format("{0}x{1} of {2}", width, height, user));
+    using Listener = Protocol::ILiveRoomRtcService::VideoEvent::Handler;
+    const Listener takesOne = [&](void*, void*, int32_t width, int32_t height, uint64_t player, void*) {
+        heard.push_back(engine::Format("{0}x{1} of {2}", width, height, player));
         live.OnVideoArrival() -= takesOne;
     };
     live.OnVideoArrival() += takesOne;
-    EXPECT_EQ(sendFrameAndCountReleased(), 0);
+    EXPECT_FALSE(ClientReleasesNextFrame());
     EXPECT_THAT(TakeHeard(), ElementsAre("4x2 of 9"));
 
-    // The owner of this listener is gone.
     auto owner = std::make_shared<int>();
-    live.OnVideoArrival() += Video(owner, [](void*, void*, int32_t, int32_t, uint64_t, void*) {});
+    live.OnVideoArrival() += Listener(owner, [](auto...) {});
     owner.reset();
-    EXPECT_EQ(sendFrameAndCountReleased(), 1);
+    EXPECT_TRUE(ClientReleasesNextFrame()) << "the listener's owner is gone";
 
-    // This listener may have kept the frame before it throws.
-    live.OnVideoArrival() +=
-        [](void*, void*, int32_t, int32_t, uint64_t, void*) { throw std::runtime_error("on purpose"); };
-    EXPECT_EQ(sendFrameAndCountReleased(), 0);
+    // A listener that throws may have taken the frame before that.
+    live.OnVideoArrival() += [](auto...) { throw std::runtime_error("on purpose"); };
+    EXPECT_FALSE(ClientReleasesNextFrame());
     EXPECT_THAT(TakeErrors(),
                 ElementsAre("[QELBase][LiveRoom.LiveRoomVideoArrivalCallback]Error:on purpose"));
 
-    // The listener is still there, but the room is gone.
     live.Uninit();
-    EXPECT_EQ(sendFrameAndCountReleased(), 1);
+    EXPECT_TRUE(ClientReleasesNextFrame()) << "the room isn't in use any more";
 }
 
 }  // namespace

@@ -15,16 +15,16 @@ namespace {
 using engine::AudioSource;
 using engine::SceneObject;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 /// Fixture whose shipped content has one sound: a beep of half a second, named like one of the client's
 /// prompts.
 class SoundsTest : public engine::test::SceneTest {
 protected:
     SoundsTest() {
-        const std::string beep = AssetsCenter::GetAssetsPath("Audio/Voice/beep.wav");
         const std::string source = "audiosource.prefab", content = m_folder + "/content", path = "/assets/";
-        engine::files::Write(content + path + beep, engine::AudioClip("beep", 8000, 1, 16000).ToWav());
+        constexpr int Rate = 16000;
+        engine::files::Write(content + path + beep,
+                             engine::AudioClip("beep", /*frames=*/Rate / 2, /*channels=*/1, Rate).ToWav());
         engine::files::Write(content + path + source,
                              engine::files::Read(TEST_DATA "/../../../content/assets/" + source));
         engine::files::Write(content + "/settings.json", R"({"catalog":"catalog.json"})");
@@ -36,7 +36,6 @@ protected:
         engine::Settings::Get().headless = true;
         engine::assets::Start(app);
         engine::audio::Start(app);
-        m_beep = beep;
     }
     ~SoundsTest() override {
         engine::audio::Stop();
@@ -54,21 +53,27 @@ protected:
     /// Returns how many audio sources are playing at the moment.
     static int CountPlayingSources() {
         int playing = 0;
-        engine::Scenes::Get().Walk(false, [&](SceneObject& object) {
+        engine::Scenes::Get().Walk(/*withInactive=*/false, [&](SceneObject& object) {
             const auto source = object.GetComponent<AudioSource>();
             playing += source && source->IsPlaying();
         });
         return playing;
     }
 
-    /// The name of the sound in the content.
-    std::string m_beep;
+    /// Returns how many audio sources exist, playing or not.
+    static size_t CountSources() {
+        return engine::Scenes::Get().FindAll<AudioSource>(/*withInactive=*/true).size();
+    }
+
+    /// The name of the beep in the content.
+    const std::string beep = AssetsCenter::GetAssetsPath("Audio/Voice/beep.wav");
 
 private:
     const std::string m_folder = testing::TempDir() + "ostrel-sounds-" + engine::ToText(getpid());
 };
 
-/// Fixture for short sounds, which AudioEffectPlayer plays. `completed` counts how many of them have ended.
+/// Fixture for short sounds, called effects, which AudioEffectPlayer plays. `completed` counts how many of
+/// them it has reported as over.
 class EffectsTest : public SoundsTest {
 protected:
     AudioEffectPlayer& player = *AudioEffectPlayer::Instance();
@@ -76,79 +81,76 @@ protected:
     const std::function<void()> onComplete = [this] { ++completed; };
 };
 
-TEST_F(EffectsTest, EffectEndsSilentlyWhileTheTemplateForSourcesIsMissing) {
+TEST_F(EffectsTest, EffectThatCannotBePlayedIsStillCompleted) {
+    // Without this template, the player can't create an audio source.
     const std::string file = engine::Settings::Get().content + "/assets/audiosource.prefab";
     std::filesystem::rename(file, file + ".away");
-    player.PlayEffect(m_beep, onComplete);
+    player.PlayEffect(beep, onComplete);
     Run(0.4);
     EXPECT_EQ(CountPlayingSources(), 0);
     EXPECT_EQ(completed, 1);
-
-    // Once the file is back, the template is loaded.
     std::filesystem::rename(file + ".away", file);
-    player.PlayEffect(m_beep, onComplete);
+
+    const auto source = SceneObject::Create("Bell")->AddComponent<AudioSource>();
+    player.PlayEffect(source, beep, onComplete);
+    source->Stop();
+    Run(0.4);
+    EXPECT_EQ(CountPlayingSources(), 0) << "the source was stopped while the sound was loading";
+    EXPECT_EQ(completed, 2);
+
+    player.PlayEffect("missing.wav", onComplete);
+    player.PlayEffect(beep, onComplete);
     Run(0.4);
     EXPECT_EQ(CountPlayingSources(), 1);
+    EXPECT_EQ(completed, 3) << "only the beep is still playing";
 }
 
 TEST_F(EffectsTest, EffectsPlayAtTheSameTimeAndLeaveTheirSourcesToLaterOnes) {
-    // An effect without a name is ignored.
-    player.PlayEffect("", onComplete);
-    player.PlayEffect(m_beep, onComplete);
-    player.PlayEffect(m_beep, onComplete);
+    // The beep takes half a second.
+    player.PlayEffect(beep, onComplete);
+    player.PlayEffect(beep, onComplete);
     Run(0.4);
     EXPECT_EQ(CountPlayingSources(), 2);
     EXPECT_EQ(completed, 0);
-
-    // The beep takes half a second.
     Run(0.6);
+    EXPECT_EQ(CountPlayingSources(), 0);
     EXPECT_EQ(completed, 2);
-    EXPECT_EQ(CountPlayingSources(), 0);
 
-    // The next two need no further sources. One of them has no sound, which counts as completed.
-    const size_t sources = app.GetScenes().FindAll<AudioSource>(true).size();
-    player.PlayEffect("no.wav", onComplete);
-    player.PlayEffect(m_beep);
+    const size_t sources = CountSources();
+    player.PlayEffect(beep);
+    player.PlayEffect(beep);
+    player.PlayEffect(/*effectName=*/"", onComplete);
     Run(1);
-    EXPECT_EQ(completed, 3);
-    EXPECT_EQ(app.GetScenes().FindAll<AudioSource>(true).size(), sources);
+    EXPECT_EQ(CountSources(), sources);
+    EXPECT_EQ(completed, 2) << "an effect without a name is ignored";
 }
 
-TEST_F(EffectsTest, SourceThatIsStoppedWhileItsSoundLoadsStaysSilent) {
-    const auto source = SceneObject::Create("Bell")->AddComponent<AudioSource>();
-    player.PlayEffect(source, m_beep, onComplete);
-    source->Stop();
-    Run(0.2);
-    EXPECT_EQ(CountPlayingSources(), 0);
-    EXPECT_EQ(completed, 1);
-}
-
-TEST_F(SoundsTest, PromptReportsItsEndOrThatItIsMissing) {
+TEST_F(SoundsTest, PromptReportsThatItHasEndedOrIsMissingButNotThatItWasStopped) {
     SceneObject* object = SceneObject::Create("Voice");
     const auto source = object->AddComponent<AudioSource>();
-    const auto voice = object->AddComponent<AudioTTS>();
-    engine::test::Lines heard;
-    voice->OnTTSError += [&](const std::string&) { heard.push_back("missing"); };
-    voice->OnPlayEnd += [&] { heard.push_back("end"); };
+    const auto prompt = object->AddComponent<AudioTTS>();
+    engine::test::Lines reports;
+    prompt->OnTTSError += [&](const std::string&) { reports.push_back("missing"); };
+    prompt->OnPlayEnd += [&] { reports.push_back("ended"); };
 
-    // The beep stands for a prompt.
-    voice->Play("beep");
+    // The beep takes half a second. Its end is reported up to a second late.
+    prompt->Play("beep");
     Run(0.3);
     EXPECT_TRUE(source->IsPlaying());
     Run(2);
-    EXPECT_THAT(heard, ElementsAre("end"));
+    EXPECT_THAT(reports, ElementsAre("ended"));
 
-    // The second of these prompts replaces the first one, and is stopped while it loads. So neither ends.
-    voice->Play("beep");
-    Run(0.3);
-    voice->Play("beep");
-    voice->Stop();
-    Run(2);
-    EXPECT_THAT(heard, ElementsAre("end"));
-
-    voice->Play("nothing");
+    prompt->Play("nothing");
     Run(0.5);
-    EXPECT_THAT(heard, ElementsAre("end", "missing"));
+    EXPECT_THAT(reports, ElementsAre("ended", "missing"));
+
+    // The second beep replaces the first one, and is stopped while it loads.
+    prompt->Play("beep");
+    Run(0.3);
+    prompt->Play("beep");
+    prompt->Stop();
+    Run(2);
+    EXPECT_THAT(reports, ElementsAre("ended", "missing"));
 }
 
 }  // namespace

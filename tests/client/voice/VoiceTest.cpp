@@ -16,6 +16,11 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Not;
+using Event = MetaCore::Message::CoreEventType;
+
+/// RtcClient keeps one setting for the microphone and one for the speakers, each for calls and for the near
+/// room.
+constexpr bool ForCalls = true, ForNearRoom = false;
 
 /// Matches the line that the client logs when the near room releases the microphone.
 const auto IsMicrophoneReleased = testing::EndsWith("StopRecord type=RecordTypeRtcNearby flags=0");
@@ -23,168 +28,189 @@ const auto IsMicrophoneReleased = testing::EndsWith("StopRecord type=RecordTypeR
 /// Statuses of refused requests, as the server sends them.
 constexpr int32_t UserIsBanned = 1087, DatabaseError = 1011;
 
+// Lines of TakeRoomCalls().
+
+/// The client joins the near room as player 5. Because of the 1, this doesn't mute the microphone: the client
+/// does that afterwards.
+constexpr const char* StartNearRoom = "nearroom_start NearToken Near 5 1";
+
+/// Directions in degrees from which the user hears a voice.
+constexpr int Ahead = 90, Left = 180;
+/// The client begins to play this player's voice, or moves it: at the height of the ears (0), and with the
+/// usual volumes (2 and 1).
+std::string SubscribeLine(uint64_t player, int direction, int metres) {
+    return engine::Format("nearroom_subscribe_stream_with_position {0} {1} 0 {2} 2 1", player, direction,
+                          metres);
+}
+/// A speaker of a meeting has no direction and no distance.
+std::string SubscribeSpeakerLine(uint64_t player) {
+    return SubscribeLine(player, /*direction=*/0, /*metres=*/0);
+}
+std::string MoveLine(uint64_t player, int direction, int metres) {
+    return engine::Format("nearroom_update_subscribe_position {0} {1} 0 {2} 2 1", player, direction, metres);
+}
+
 // ---- The near room
 
-TEST_F(VoiceTest, FirstStartVoiceMessageDecidesAboutTheMicrophone) {
-    RequestVoice(/*enableMic=*/false);
-    EXPECT_THAT(TakeCalls(), Contains("world_get_rtc_token"));
+TEST_F(VoiceTest, OnlyTheFirstStartVoiceMessageSetsTheMicrophone) {
+    RequestVoice(StartMicrophone::Muted);
+    EXPECT_THAT(TakeWorldCalls(), Contains("world_get_rtc_token"));
     GiveToken();
-    EXPECT_THAT(TakeRoomCalls(), ElementsAre("nearroom_start T R 5 1", "nearroom_mute_microphone 1",
-                                             "nearroom_mute_speaker 0"));
+    EXPECT_THAT(TakeRoomCalls(),
+                ElementsAre(StartNearRoom, "nearroom_mute_microphone 1", "nearroom_mute_speaker 0"));
     // When the room has been joined, the client sends the same settings again.
     ReportRoomJoined();
     EXPECT_THAT(TakeRoomCalls(), ElementsAre("nearroom_mute_microphone 1", "nearroom_mute_speaker 0"));
 
-    // Another message asks for the microphone, but the room has been joined without it.
-    RequestVoice(/*enableMic=*/true);
+    RequestVoice(StartMicrophone::Open);
     EXPECT_THAT(TakeRoomCalls(), IsEmpty());
-    EXPECT_TRUE(voice->needEnableMic);
     EXPECT_FALSE(voice->GetMicrophoneEnable());
+    EXPECT_TRUE(voice->needEnableMic) << "the latest message's wish";
 }
 
-TEST_F(VoiceTest, NearRoomHasItsOwnMicrophoneAndSpeakerSettings) {
+TEST_F(VoiceTest, MicrophoneAndSpeakerOfTheNearRoomCanBeMuted) {
     JoinNearRoom();
-    // By default, the first function sets the near room's microphone, but the second one the calls' speaker.
     voice->SetMicrophoneEnable(true);
-    voice->SetSpeakerEnable(false);
-    EXPECT_THAT(TakeRoomCalls(), ElementsAre("nearroom_mute_microphone 0"));
+    app.bus.Post(Topics::EnableMic, false);
+    EXPECT_THAT(TakeRoomCalls(), ElementsAre("nearroom_mute_microphone 0", "nearroom_mute_microphone 1"));
 
-    // In spite of its name, this function mutes the other players. The messages undo both settings.
+    // In spite of its name, EnableNearVolume() mutes the speaker.
     voice->EnableNearVolume();
     app.bus.Post(Topics::EnableSpeaker, true);
-    app.bus.Post(Topics::EnableMic, false);
-    EXPECT_THAT(TakeRoomCalls(), ElementsAre("nearroom_mute_speaker 1", "nearroom_mute_speaker 0",
-                                             "nearroom_mute_microphone 1"));
+    EXPECT_THAT(TakeRoomCalls(), ElementsAre("nearroom_mute_speaker 1", "nearroom_mute_speaker 0"));
+
+    voice->SetSpeakerEnable(false);
+    EXPECT_THAT(TakeRoomCalls(), IsEmpty()) << "by default, SetSpeakerEnable() only applies to calls";
 }
 
-TEST_F(VoiceTest, BackgroundSoundsFollowTheUserAndEndWithTheNearRoom) {
+TEST_F(VoiceTest, BackgroundSoundsFollowTheUserUntilTheNearRoomIsLeft) {
     JoinNearRoom();
-    // GiveToken() has also given the background room: its token is "B", and its levels are 3 and 4.
+    // The server has given the room for these sounds the levels 3 and 4.
     voice->LoginBgRoom();
-    EXPECT_THAT(TakeRoomCalls(),
-                ElementsAre("bgroom_set_converter_args 3 4", "bgroom_start B S 5", "bgroom_enable_bgm 1"));
+    EXPECT_THAT(TakeRoomCalls(), ElementsAre("bgroom_set_converter_args 3 4",
+                                             "bgroom_start SoundsToken Sounds 5", "bgroom_enable_bgm 1"));
 
-    // Both rooms get the position once a second. The first one was sent when the near room was joined.
-    head->Transform().SetPosition({1.9f, 0, -2.9f});
-    Run(3);
-    EXPECT_EQ(rooms.Count("rtc_nearroom_publish_stream_position"), rooms.Count("rtc_bgroom_update_bg_sound"));
-    EXPECT_THAT(rooms.Count("rtc_nearroom_publish_stream_position"),
-                testing::AllOf(testing::Ge(3), testing::Le(4)));
+    // Both rooms get the user's position at the beginning, and then once a second. The near room only gets
+    // whole metres.
+    const std::string toNearRoom = "rtc_nearroom_publish_stream_position";
+    const std::string toSounds = "rtc_bgroom_update_bg_sound";
+    head->Transform().SetPosition({1.5f, 2.5f, -3.5f});
+    Run(3.5);
+    EXPECT_EQ(rooms.LatestCall(toNearRoom), toNearRoom + " 5 1 2 -3");
+    EXPECT_THAT(rooms.LatestCall(toSounds), testing::StartsWith(toSounds + " 1.5 2.5 -3.5 "));
+    EXPECT_EQ(rooms.Count(toNearRoom), 1 + 3);
+    EXPECT_EQ(rooms.Count(toSounds), 1 + 3);
 
     app.bus.Post(Topics::EndVoice);
     EXPECT_THAT(TakeRoomCalls(), ElementsAre("bgroom_enable_bgm 0", "bgroom_stop", "nearroom_stop"));
 }
 
-TEST_F(VoiceTest, TokenRequestIsRepeatedUntilItIsAnsweredOrGivenUp) {
+TEST_F(VoiceTest, UnansweredTokenRequestIsRepeatedTenTimesAndThenGivenUp) {
     // There is a request every five seconds.
     RequestVoice();
     Run(4.8);
-    EXPECT_EQ(TakeCalls().size(), 1u);
+    EXPECT_THAT(TakeWorldCalls(), ElementsAre("world_get_rtc_token"));
     Run(0.5);
-    EXPECT_EQ(TakeCalls().size(), 1u) << "there must be a second request";
+    EXPECT_THAT(TakeWorldCalls(), ElementsAre("world_get_rtc_token"));
 
-    // The response to the first request arrives late, and then the one to the second.
+    // Each RequestVoice() begins anew, with one request and ten repetitions.
+    for (const char* when : {"while requests are repeated", "after they were given up"}) {
+        SCOPED_TRACE(when);
+        RequestVoice();
+        Run(70);
+        EXPECT_EQ(TakeWorldCalls().size(), 1u + 10u);
+        EXPECT_THAT(trace.back(), IsMicrophoneReleased);
+    }
+}
+
+TEST_F(VoiceTest, SecondTokenAndTokenAfterEndVoiceAreIgnored) {
+    // The client repeats its request after five seconds, so it gets two tokens.
+    RequestVoice();
+    Run(5.3);
     GiveToken();
-    EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_start T R 5 1"));
+    EXPECT_THAT(TakeRoomCalls(), Contains(StartNearRoom));
     GiveToken();
     EXPECT_THAT(TakeRoomCalls(), IsEmpty());
     app.bus.Post(Topics::EndVoice);
-    TakeRoomCalls();
 
-    // A token that arrives after EndVoice is ignored.
     RequestVoice();
     app.bus.Post(Topics::EndVoice);
     GiveToken();
-    EXPECT_THAT(TakeRoomCalls(), Not(Contains("nearroom_start T R 5 1")));
-
-    // Without any response, the client repeats this request ten times, whatever came before. Then it releases
-    // the microphone.
-    RequestVoice();
-    TakeCalls();
-    Run(70);
-    EXPECT_EQ(TakeCalls().size(), 10u);
-    EXPECT_THAT(trace.back(), IsMicrophoneReleased);
-    library.AnswerAll(3);
+    EXPECT_THAT(TakeRoomCalls(), Not(Contains(StartNearRoom)));
 }
 
 TEST_F(VoiceTest, RoomThatDoesNotRespondIsJoinedAgainWithANewToken) {
     RequestVoice();
+    EXPECT_THAT(TakeWorldCalls(), ElementsAre("world_get_rtc_token"));
     GiveToken();
-    TakeRoomCalls();
-    TakeCalls();
+    EXPECT_THAT(TakeRoomCalls(), Contains(StartNearRoom));
 
     // The client waits 15 seconds for the room.
     Run(14.5);
-    EXPECT_THAT(TakeCalls(), IsEmpty());
+    EXPECT_THAT(TakeWorldCalls(), IsEmpty());
     Run(1);
-    EXPECT_THAT(TakeCalls(), ElementsAre("world_get_rtc_token"));
+    EXPECT_THAT(TakeWorldCalls(), ElementsAre("world_get_rtc_token"));
     EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_stop"));
 
     // This time, the room responds.
     GiveToken();
     ReportRoomJoined();
-    EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_start T R 5 1"));
+    EXPECT_THAT(TakeRoomCalls(), Contains(StartNearRoom));
     Run(20);
-    EXPECT_THAT(TakeCalls(), IsEmpty());
+    EXPECT_THAT(TakeWorldCalls(), IsEmpty());
 }
 
 TEST_F(VoiceTest, RefusedTokenRequestReleasesTheMicrophoneAndIsNotRepeated) {
-    for (const int32_t status : {UserIsBanned, DatabaseError}) {
+    // Only a ban is reported to the rest of the client.
+    for (const auto& [status, reports] :
+         {std::pair{UserIsBanned, Lines{"banned"}}, {DatabaseError, Lines{}}}) {
         SCOPED_TRACE(status);
         RequestVoice();
         GiveToken(status);
-        EXPECT_THAT(TakeRoomCalls(), IsEmpty());
-        EXPECT_EQ(TakeHeard(), status == UserIsBanned ? Lines{"banned"} : Lines{});
         EXPECT_THAT(trace.back(), IsMicrophoneReleased);
+        EXPECT_EQ(TakeHeard(), reports);
+
+        TakeWorldCalls();
         Run(12);
+        EXPECT_THAT(TakeWorldCalls(), Not(Contains("world_get_rtc_token")));
         EXPECT_THAT(TakeRoomCalls(), IsEmpty());
     }
     EXPECT_TRUE(settings->voiceUserBan);
 }
 
-TEST_F(VoiceTest, MicrophoneStaysOpenIfAListenerRequestsVoiceWhenTheUserIsBanned) {
-    app.bus.Subscribe(
-        Topics::VoiceUserBan, [this] { voice->StartVoice(); }, true);
+TEST_F(VoiceTest, MicrophoneStaysOpenIfVoiceIsRequestedAgainDuringTheRefusal) {
+    const auto requestAgain = [this] { voice->StartVoice(); };
+    app.bus.Subscribe(Topics::VoiceUserBan, requestAgain, /*immediate=*/true);
     RequestVoice();
     trace.clear();
     GiveToken(UserIsBanned);
     EXPECT_THAT(trace, Not(Contains(IsMicrophoneReleased)));
 }
 
-TEST_F(VoiceTest, OnlyMessagesWithForbiddenWordsAreReported) {
+TEST_F(VoiceTest, OnlyMessagesAboutForbiddenSpokenWordsAreReported) {
     JoinNearRoom();
-    const auto sendRoomMessage = [&](const std::string& text) {
-        const FakeRooms::Heard& listener = rooms.Callback("rtc_nearroom_set_message_callback");
-        reinterpret_cast<rtc_message_cb>(listener.callback)(library.Buffer(text), int32_t(text.size()),
-                                                            listener.host);
-    };
-    for (const char* harmless : {// No object
-                                 "", "x", "[]",
-                                 // No words, or an invalid list
-                                 R"({"type":"audio"})", R"({"type":"audio","result":{"words":[]}})",
-                                 R"({"type":"audio","result":5})",
-                                 // Words that weren't spoken
-                                 R"({"type":"text","result":{"words":["x"]}})"})
-        sendRoomMessage(harmless);
-    EXPECT_THAT(TakeCalls(), IsEmpty());
-
-    const std::string report = R"({"type":"audio","result":{"words":["secret"]}})";
-    sendRoomMessage(report);
-    EXPECT_THAT(TakeCalls(), ElementsAre("world_chat_forbid '" + report + "'"));
+    const std::string forbidden = R"({"type":"audio","result":{"words":["secret"]}})";
+    SendRoomMessage(forbidden);
+    EXPECT_THAT(TakeWorldCalls(), ElementsAre("world_chat_forbid '" + forbidden + "'"));
     EXPECT_THAT(trace, Not(Contains(testing::HasSubstr("secret")))) << "the words must not be logged";
-    library.AnswerAll(3);
+
+    for (const char* other : {// No words
+                              R"({"type":"audio"})", R"({"type":"audio","result":{"words":[]}})",
+                              // Written words
+                              R"({"type":"text","result":{"words":["x"]}})",
+                              // Damaged
+                              "", "x", "[]", R"({"type":"audio","result":5})"})
+        SendRoomMessage(other);
+    EXPECT_THAT(TakeWorldCalls(), IsEmpty());
 }
 
-TEST_F(VoiceTest, MicrophoneIsMutedDuringABan) {
+TEST_F(VoiceTest, MicrophoneIsMutedWhileTheUserIsBanned) {
     JoinNearRoom();
+    session->unForbidTime = 60;  // seconds
     voice->SetMicrophoneEnable(true);
-    TakeRoomCalls();
-
-    // The user hasn't changed the setting, but the client applies it again.
-    session->unForbidTime = 60;
-    voice->SetMicrophoneEnable(voice->GetMicrophoneEnable());
     EXPECT_THAT(TakeRoomCalls(), ElementsAre("nearroom_mute_microphone 1"));
 
+    // After the ban, the client applies the user's setting again.
     session->unForbidTime = 0;
     voice->SetMicrophoneEnable(voice->GetMicrophoneEnable());
     EXPECT_THAT(TakeRoomCalls(), ElementsAre("nearroom_mute_microphone 0"));
@@ -194,145 +220,139 @@ TEST_F(VoiceTest, MicrophoneIsMutedDuringABan) {
 
 TEST_F(VoiceTest, CallReplacesTheNearRoomUntilItEnds) {
     JoinNearRoom();
-    // Without a room for the call, the answer is ignored.
-    AnswerCall("Accept");
-    EXPECT_THAT(TakeRoomCalls(), IsEmpty());
-
-    // The user has muted the microphone for calls.
-    voice->phoneInfo = {"Call", "C"};
-    voice->phoneCallID = "77";
-    voice->SetMicrophoneEnable(false, /*isPhone=*/true);
-    AnswerCall("Accept");
+    voice->SetMicrophoneEnable(false, ForCalls);
+    BeginCall();
     EXPECT_THAT(TakeRoomCalls(), ElementsAre("bgroom_enable_bgm 0", "bgroom_stop", "nearroom_stop"));
 
-    // The client joins the call's room after two seconds.
+    // The client waits two seconds between two rooms.
     Run(1.9);
     EXPECT_THAT(TakeRoomCalls(), IsEmpty());
     Run(0.2);
-    EXPECT_THAT(TakeRoomCalls(), ElementsAre("phoneroom_start C Call 5 1", "phoneroom_mute_microphone 1",
-                                             "phoneroom_mute_speaker 0"));
+    EXPECT_THAT(TakeRoomCalls(), ElementsAre("phoneroom_start CallToken Call 5 1",
+                                             "phoneroom_mute_microphone 1", "phoneroom_mute_speaker 0"));
 
-    // The other user hangs up. The client reports the call's id (3001), and its start and end (3003 and 3004)
-    // in milliseconds since 1970.
-    library.Event("world_set_phone_event_callback", /*type=*/2,
-                  Read<Proto::SCMsgPhoneHungUpUpd>("msgHungUpObjID{nID:9}"));
+    HangUpCall();
     EXPECT_THAT(TakeRoomCalls(), ElementsAre("phoneroom_stop"));
-    EXPECT_THAT(
-        TakeHeard(),
-        ElementsAre(testing::MatchesRegex("1094107 003001=77 003003=17000000[0-9]+ 003004=17000000[0-9]+")));
-    TakeCalls();
-
-    // Two seconds later, the client returns to the near room.
     Run(1.9);
-    EXPECT_THAT(TakeCalls(), IsEmpty());
+    EXPECT_THAT(TakeWorldCalls(), Not(Contains("world_get_rtc_token")));
     Run(0.2);
-    EXPECT_THAT(TakeCalls(), ElementsAre("world_get_rtc_token"));
+    EXPECT_THAT(TakeWorldCalls(), ElementsAre("world_get_rtc_token"));
     GiveToken();
-    EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_start T R 5 1"));
+    EXPECT_THAT(TakeRoomCalls(), Contains(StartNearRoom));
+}
 
-    // The next call is refused, so the user stays there.
-    voice->phoneInfo = {"Call", "C"};
+TEST_F(VoiceTest, UserStaysInTheNearRoomIfACallIsRefusedOrHasNoRoom) {
+    JoinNearRoom();
+    AnswerCall("Accept");
+    EXPECT_THAT(TakeRoomCalls(), IsEmpty()) << "the call has no room";
+
+    voice->phoneInfo = {"Call", "CallToken"};
     AnswerCall("Refuse");
     Run(3);
     EXPECT_THAT(TakeRoomCalls(), IsEmpty());
 }
 
+TEST_F(VoiceTest, EndedCallIsReported) {
+    voice->phoneCallID = "77";
+    BeginCall();
+    HangUpCall();
+    // The report 1094107 has the call's id, its start and its end. The times are in milliseconds since 1970.
+    EXPECT_THAT(
+        TakeHeard(),
+        ElementsAre(testing::MatchesRegex("1094107 003001=77 003003=17000000[0-9]+ 003004=17000000[0-9]+")));
+}
+
 TEST_F(VoiceTest, NearRoomIsJoinedAgainAfterAPauseOrAReconnectButNotAfterANewLogin) {
-    struct Case {
-        const char* name;
-        std::function<void()> interrupt, resume;
-        bool joinsAgain;
-    };
-    using Event = MetaCore::Message::CoreEventType;
-    const Case cases[] = {
-        {"pause", [&] { app.SetPaused(true); }, [&] { app.SetPaused(false); }, true},
-        {"reconnect", [&] { GlobalData::SendCoreEvent(Event::Reconnecting); },
-         [&] { GlobalData::SendCoreEvent(Event::ReconnectSussess); }, true},
-        {"new login", [&] { GlobalData::SendCoreEvent(Event::Disconnected); },
-         [&] { GlobalData::SendCoreEvent(Event::LoginSuccessed); }, false},
-    };
-    for (const Case& each : cases) {
-        SCOPED_TRACE(each.name);
-        JoinNearRoom();
-        each.interrupt();
-        EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_stop"));
-        Run(5);
-        EXPECT_THAT(TakeCalls(), Not(Contains("world_get_rtc_token")));
-
-        // The client waits another second before it joins again.
-        each.resume();
+    const auto expectJoinAfterASecond = [&] {
         Run(0.9);
-        EXPECT_THAT(TakeCalls(), Not(Contains("world_get_rtc_token")));
+        EXPECT_THAT(TakeWorldCalls(), Not(Contains("world_get_rtc_token")));
         Run(0.2);
-        EXPECT_EQ(TakeCalls(), each.joinsAgain ? Lines{"world_get_rtc_token"} : Lines{});
+        EXPECT_THAT(TakeWorldCalls(), ElementsAre("world_get_rtc_token"));
+        GiveToken();
+        ReportRoomJoined();
+    };
+    JoinNearRoom();
+    app.SetPaused(true);
+    EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_stop"));
+    Run(5);
+    app.SetPaused(false);
+    expectJoinAfterASecond();
 
-        app.bus.Post(Topics::EndVoice);
-        library.AnswerAll(3);
-    }
+    SendCoreEvent(Event::Reconnecting);
+    EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_stop"));
+    Run(5);
+    SendCoreEvent(Event::ReconnectSussess);
+    expectJoinAfterASecond();
+
+    // After a new login, the user isn't in a space yet.
+    SendCoreEvent(Event::Disconnected);
+    EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_stop"));
+    Run(5);
+    SendCoreEvent(Event::LoginSuccessed);
+    Run(2);
+    EXPECT_THAT(TakeWorldCalls(), Not(Contains("world_get_rtc_token")));
 }
 
 TEST_F(VoiceTest, PauseEndsTheCallAndLeavesAllRooms) {
     JoinNearRoom();
-    voice->phoneInfo = {"Call", "C"};
-    AnswerCall("Accept");
+    BeginCall();
+    // The client joins the call's room after two seconds.
     Run(2.1);
     TakeRoomCalls();
 
     app.SetPaused(true);
-    EXPECT_THAT(TakeCalls(), Contains("world_phone_hang_up"));
+    EXPECT_THAT(TakeWorldCalls(), Contains("world_phone_hang_up"));
     EXPECT_THAT(TakeRoomCalls(), testing::AllOf(Contains("phoneroom_stop"), Contains("nearroom_stop")));
     Run(5);
-    EXPECT_THAT(TakeCalls(), IsEmpty());
+    EXPECT_THAT(TakeWorldCalls(), IsEmpty());
 }
 
 TEST_F(VoiceTest, NextUserBeginsWithTheDefaultSettings) {
-    // The first user opens the microphone, and changes all other settings to the opposite of the defaults.
+    // Change each setting to the opposite of its default.
     JoinNearRoom();
-    voice->SetMicrophoneEnable(true);
+    voice->SetMicrophoneEnable(true, ForNearRoom);
+    voice->SetMicrophoneEnable(false, ForCalls);
+    voice->SetSpeakerEnable(false, ForNearRoom);
     voice->SetMuteUser(12, true);
-    voice->SetMicrophoneEnable(false, /*isPhone=*/true);
-    voice->SetSpeakerEnable(false, /*isPhone=*/false);
 
-    GlobalData::SendCoreEvent("Logout");
+    SendCoreEvent(Event::Logout);
     EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_stop"));
-    GlobalData::SendCoreEvent("LoginSuccessed");
+    SendCoreEvent(Event::LoginSuccessed);
     RequestVoice();
     GiveToken();
 
     EXPECT_THAT(TakeRoomCalls(), Contains("nearroom_mute_microphone 1"));
-    EXPECT_FALSE(voice->GetMicrophoneEnable());
-    EXPECT_TRUE(voice->GetMicrophoneEnable(/*isPhone=*/true));
-    EXPECT_TRUE(voice->GetSpeakerEnable(/*isPhone=*/false));
+    EXPECT_FALSE(voice->GetMicrophoneEnable(ForNearRoom));
+    EXPECT_TRUE(voice->GetMicrophoneEnable(ForCalls));
+    EXPECT_TRUE(voice->GetSpeakerEnable(ForNearRoom));
     EXPECT_FALSE(settings->GetMuteUser(12));
 }
 
-TEST_F(VoiceTest, OverriddenVoiceRangeHidesTheUsersOwnUntilItIsRemoved) {
-    voice->SetVoiceRange(8);
+TEST_F(VoiceTest, OverriddenVoiceRangeAppliesUntilItIsRemoved) {
     voice->OverrideVoiceRange(0);
     EXPECT_EQ(settings->LIMITDISTANCE(), 0);
 
-    // The user's new range is saved at once, but has no effect yet.
+    // The user's own range is saved at once, but applies only later.
     voice->SetVoiceRange(9);
-    EXPECT_EQ(settings->LIMITDISTANCE(), 0);
     EXPECT_EQ(engine::Preferences::Get().GetFloat("VOICERANGE"), 9);
+    EXPECT_EQ(settings->LIMITDISTANCE(), 0);
 
     voice->OverrideVoiceRange(std::nullopt);
     EXPECT_EQ(settings->LIMITDISTANCE(), 9);
 }
 
-TEST_F(VoiceTest, ValidVoiceRangeAndVolumeAreSavedForTheNextStart) {
-    voice->SetVoiceRange(9);
+TEST_F(VoiceTest, NextStartUsesTheLastValidVoiceRangeAndVolume) {
     voice->SetVoiceVolume(3);
-    for (const float invalid : {std::nanf(""), HUGE_VALF, -1.0f}) {
-        voice->SetVoiceRange(invalid);
-        EXPECT_EQ(settings->LIMITDISTANCE(), 9) << invalid;
-    }
+    voice->SetVoiceRange(9);
+    for (const float invalid : {std::nanf(""), HUGE_VALF, -1.0f}) voice->SetVoiceRange(invalid);
+    EXPECT_EQ(settings->LIMITDISTANCE(), 9);
+
     const auto next = SceneObject::Create("Next")->AddComponent<RtcClient>();
     EXPECT_EQ(next->GetVoiceRange(), 9);
     EXPECT_EQ(next->GetVoiceVolume(), 3);
     next->Owner().Destroy();
 
-    // With a saved range of 0, the user would hear nobody. So it isn't used.
+    // With a range of 0, the user would hear nobody.
     engine::Preferences::Get().SetFloat("VOICERANGE", 0);
     const auto later = SceneObject::Create("Later")->AddComponent<RtcClient>();
     EXPECT_GT(later->GetVoiceRange(), 0);
@@ -341,13 +361,15 @@ TEST_F(VoiceTest, ValidVoiceRangeAndVolumeAreSavedForTheNextStart) {
 
 // ---- Voices of other players
 
-/// Checks where Ears hears sounds from all sides. `position` and `turn` are the ears' expected position, and
-/// their rotation around the vertical axis in degrees.
+/// Checks that the user's ears are at `position`, and that they're turned by `turn` degrees around the
+/// vertical axis: tells them about sounds on all sides, and compares the directions that they return.
 void ExpectEars(Vector3 position, float turn) {
     struct Case {
         const char* side;
         /// Position of the sound, as seen from the ears.
         Vector3 sound;
+        /// The expected direction in degrees. Horizontal: 0 is on the right, and 90 ahead. Vertical: 0 is
+        /// level, and 90 above.
         float horizontal, vertical;
     };
     const Case cases[] = {{"ahead", {0, 0, 2}, 90, 0},
@@ -368,35 +390,34 @@ void ExpectEars(Vector3 position, float turn) {
     }
 }
 
-TEST_F(VoiceTest, UserHearsFromTheHeadInTheDirectionOfTheView) {
-    ExpectEars({}, 0);
+TEST_F(VoiceTest, EarsAreAtTheHeadAndTurnWithTheView) {
+    ExpectEars(/*position=*/{}, /*turn=*/0);
     head->Transform().SetPosition({5, 1, 5});
     head->Transform().SetEuler({0, 30, 0});
-    ExpectEars({5, 1, 5}, 30);
+    ExpectEars(/*position=*/{5, 1, 5}, /*turn=*/30);
 
-    // A third-person camera sets the direction, but not the position.
+    // A third-person camera turns the ears, but doesn't move them.
     head->AddComponent<engine::Camera>();
     const auto view = rig->AddComponent<MetaCore::PlayerThirdCamera>();
     view->rotationY = 120;
     view->SetRotLerp(false);
     app.RunFrame();
-    ExpectEars({5, 1, 5}, 120);
+    ExpectEars(/*position=*/{5, 1, 5}, /*turn=*/120);
 
-    // The AudioListener, which hears all other sounds, must have the same position and direction.
+    // The AudioListener hears all sounds except voices. It must be in the same place.
     const engine::Transform& listener = engine::Scenes::Get().FindFirst<engine::AudioListener>()->Transform();
     EXPECT_EQ(listener.Position(), Vector3(5, 1, 5));
     EXPECT_EQ(listener.Forward(), view->GetThirdCamera()->Transform().Forward());
 
-    // Without a head, the user hears nothing.
     head->Destroy();
-    EXPECT_FALSE(Ears::Find());
+    EXPECT_FALSE(Ears::Find()) << "there are no ears without a head";
 }
 
 /// Fixture for other players around the local player, each with an RtcOtherPlayerHandler.
 class CrowdTest : public VoiceTest {
 protected:
     /// Adds a player with this id at this position. The user is at the origin and looks along the z axis.
-    SceneObject* Add(uint64_t id, Vector3 position) {
+    SceneObject* AddPlayer(uint64_t id, Vector3 position) {
         SceneObject* object = SceneObject::Create("Other");
         const auto avatar = object->AddComponent<MetaCore::NetworkAvatar>();
         avatar->Id = id;
@@ -408,15 +429,15 @@ protected:
     /// Returns the calls of the library for voice rooms during the last Run() that concern this player. Each
     /// call is returned only once.
     Lines TakeCallsFor(uint64_t id) {
-        Lines told;
+        Lines found;
         std::erase_if(m_calls, [&](const std::string& call) {
             const size_t name = call.find(' ');
             if (name == call.npos || !(call.substr(name) + " ").starts_with(" " + engine::ToText(id) + " "))
                 return false;
-            told.push_back(call);
+            found.push_back(call);
             return true;
         });
-        return told;
+        return found;
     }
     void Run(double seconds) {
         VoiceTest::Run(seconds);
@@ -431,7 +452,7 @@ private:
 };
 
 TEST_F(CrowdTest, NobodyIsHeardBeforeTheNearRoomIsJoined) {
-    Add(11, {0, 0, 5});
+    AddPlayer(11, {0, 0, 5});
     Run(2);
     EXPECT_THAT(TakeCallsFor(11), IsEmpty());
 }
@@ -441,60 +462,57 @@ TEST_F(CrowdTest, NobodyIsHeardBeforeTheNearRoomIsJoined) {
 class FullRoomTest : public CrowdTest {
 protected:
     FullRoomTest() {
-        for (uint64_t id = 11; id <= 16; ++id) others.push_back(Add(id, {0, 0, 5}));
-        Add(17, {0, 0, 5.1f});
+        player11 = AddPlayer(11, {0, 0, 5});
+        for (uint64_t id = 12; id <= 16; ++id) AddPlayer(id, {0, 0, 5});
+        AddPlayer(17, {0, 0, 5.1f});
         Run(2);
         JoinNearRoom();
         RunUntilSubscribed();
     }
 
-    std::vector<SceneObject*> others;
+    SceneObject* player11;
 };
 
-TEST_F(FullRoomTest, OnlyFivePlayersAreHeardWithUpdatesOnceASecond) {
+TEST_F(FullRoomTest, OnlyFivePlayersAreHeardAtOnce) {
     for (uint64_t id = 11; id <= 15; ++id)
-        EXPECT_EQ(TakeCallsFor(id).front(),
-                  engine::Format("nearroom_subscribe_stream_with_position {0} 90 0 5 2 1", id));
+        EXPECT_THAT(TakeCallsFor(id), Contains(SubscribeLine(id, Ahead, /*metres=*/5)));
     EXPECT_THAT(TakeCallsFor(16), IsEmpty());
     EXPECT_EQ(settings->PLAYERCOUNT(), 5);
-
-    Run(1);
-    EXPECT_THAT(TakeCallsFor(12), ElementsAre("nearroom_update_subscribe_position 12 90 0 5 2 1",
-                                              "nearroom_set_user_playback_volume 12 100"));
 }
 
-TEST_F(FullRoomTest, UpdatedDirectionIsCurrentEvenIfTheHeadKeepsTurning) {
-    // The client measures the direction of each voice twice a second, and passes it to the library once a
-    // second. If the head turns in between, the library must still get the current direction.
+TEST_F(FullRoomTest, VoicesAreUpdatedOnceASecondWithTheirCurrentDirection) {
     Run(1);
-    for (int turn = 0; turn < 20; ++turn) {
-        const bool looksRight = turn % 2 == 1;
+    EXPECT_THAT(TakeCallsFor(13),
+                ElementsAre(MoveLine(13, Ahead, /*metres=*/5), "nearroom_set_user_playback_volume 13 100"));
+
+    // The user now turns the head in each frame. Player 13 stays in the same place.
+    int updates = 0;
+    for (int frame = 0; frame < 50; ++frame) {
+        const bool looksRight = frame % 2 == 1;
         head->Transform().SetEuler({0, looksRight ? 90.0f : 0.0f, 0});
         Run(0.05);
-        for (const std::string& call : TakeCallsFor(13)) {
-            if (call.find("_position") == call.npos) continue;
-            // The voice is ahead (90), or on the left (180) of a user who looks to the right.
-            EXPECT_EQ(call, engine::Format("nearroom_update_subscribe_position 13 {0} 0 5 2 1",
-                                           looksRight ? 180 : 90));
-        }
+        const Lines calls = TakeCallsFor(13);
+        if (calls.empty()) continue;
+        ++updates;
+        EXPECT_EQ(calls[0], MoveLine(13, looksRight ? Left : Ahead, /*metres=*/5));
     }
+    EXPECT_GT(updates, 0);
 }
 
-TEST_F(FullRoomTest, SubscriptionsFollowWhoCanBeHeard) {
+TEST_F(FullRoomTest, PlayersWhoCannotBeHeardAreUnsubscribed) {
     // Player 11 leaves, and player 16 takes the free place. Player 17 is too far away.
-    others[0]->Destroy();
+    player11->Destroy();
     RunUntilSubscribed();
     EXPECT_THAT(TakeCallsFor(11), ElementsAre("nearroom_unsubscribe 11"));
-    EXPECT_THAT(TakeCallsFor(16), Contains("nearroom_subscribe_stream_with_position 16 90 0 5 2 1"));
+    EXPECT_THAT(TakeCallsFor(16), Contains(SubscribeLine(16, Ahead, /*metres=*/5)));
     EXPECT_THAT(TakeCallsFor(17), IsEmpty());
 
-    // The user mutes player 12, and hears them again.
     voice->SetMuteUser(12, true);
     RunUntilSubscribed();
     EXPECT_THAT(TakeCallsFor(12), Contains("nearroom_unsubscribe 12"));
     voice->SetMuteUser(12, false);
     RunUntilSubscribed();
-    EXPECT_THAT(TakeCallsFor(12), Contains("nearroom_subscribe_stream_with_position 12 90 0 5 2 1"));
+    EXPECT_THAT(TakeCallsFor(12), Contains(SubscribeLine(12, Ahead, /*metres=*/5)));
 
     // With a voice range of 0, nobody is heard.
     voice->OverrideVoiceRange(0);
@@ -506,70 +524,58 @@ TEST_F(FullRoomTest, SubscriptionsFollowWhoCanBeHeard) {
 
     // The user leaves the room.
     voice->EndVoice();
-    EXPECT_EQ(std::ranges::count_if(
-                  TakeRoomCalls(), [](const auto& call) { return call.starts_with("nearroom_unsubscribe"); }),
-              5);
+    EXPECT_THAT(TakeRoomCalls(), Contains(testing::StartsWith("nearroom_unsubscribe")).Times(5));
     Run(1.1);
     EXPECT_THAT(TakeCallsFor(13), IsEmpty());
 }
 
 TEST_F(CrowdTest, SpeakersOfAMeetingAreHeardFromAnywhereAndOthersMoreQuietly) {
-    // The players 11 and 12 are near the user, and player 13 is far away.
-    Add(11, {0, 0, 2});
-    Add(12, {0, 0, 2});
-    Add(13, {0, 0, 200});
+    AddPlayer(11, {0, 0, 2});
+    AddPlayer(12, {0, 0, 2});
+    const float farAway = 200;
+    AddPlayer(13, {0, 0, farAway});
     JoinNearRoom();
     settings->AddPlayersToSpeakerWhiteList({12});
-    EXPECT_THAT(settings->MeetingSpeakerList(), IsEmpty()) << "without a meeting, there are no speakers";
+    EXPECT_THAT(settings->MeetingSpeakerList(), IsEmpty()) << "the meeting hasn't begun";
     Run(2);
 
-    // In the meeting, player 11 has 40 percent of the volume. The numbers after a speaker's id are the
-    // direction and the distance. With distance 0, the voice comes from all sides.
     settings->EnterMeeting();
     settings->AddPlayersToSpeakerWhiteList({12, 13, 12});
+    EXPECT_THAT(settings->MeetingSpeakerList(), ElementsAre(12, 13)) << "nobody is in the list twice";
     RunUntilSubscribed();
     EXPECT_THAT(TakeCallsFor(11), Contains("nearroom_set_user_playback_volume 11 40"));
-    EXPECT_THAT(TakeCallsFor(12),
-                testing::AllOf(Contains("nearroom_subscribe_stream_with_position 12 0 0 0 2 1"),
-                               Contains("nearroom_set_user_playback_volume 12 100"),
-                               Not(Contains("nearroom_unsubscribe 12"))));
-    EXPECT_THAT(TakeCallsFor(13), Contains("nearroom_subscribe_stream_with_position 13 0 0 0 2 1"));
+    EXPECT_THAT(TakeCallsFor(12), testing::AllOf(Contains(SubscribeSpeakerLine(12)),
+                                                 Contains("nearroom_set_user_playback_volume 12 100"),
+                                                 Not(Contains("nearroom_unsubscribe 12"))));
+    EXPECT_THAT(TakeCallsFor(13), Contains(SubscribeSpeakerLine(13)));
 
-    // The distant player has spoken.
     settings->RemovePlayersFromSpeakerWhiteList({13});
     RunUntilSubscribed();
     EXPECT_THAT(TakeCallsFor(13), Contains("nearroom_unsubscribe 13"));
 
-    // After the meeting, all nearby players are heard from their positions.
     settings->LeaveMeeting();
     RunUntilSubscribed();
     EXPECT_THAT(TakeCallsFor(11), Contains("nearroom_set_user_playback_volume 11 100"));
-    EXPECT_THAT(TakeCallsFor(12), Contains("nearroom_subscribe_stream_with_position 12 90 0 2 2 1"));
+    EXPECT_THAT(TakeCallsFor(12), Contains(SubscribeLine(12, Ahead, /*metres=*/2)));
 }
 
-TEST_F(VoiceTest, ConferenceAddsAFlagToTheVolumeOfNearbyVoices) {
-    // With this flag, voices don't get quieter with the distance.
-    constexpr int32_t ConferenceFlag = 0x8000;
-    EXPECT_EQ(settings->NEARVOLUME(), 2);
-    EXPECT_EQ(settings->MIXERVOLUME(), 1);
-
+TEST_F(VoiceTest, VoicesInAConferenceDoNotGetQuieterWithTheDistance) {
+    // During a conference, the first of the two volumes has this flag.
+    constexpr int32_t AtAnyDistance = 0x8000;
+    const auto volumes = [&] { return std::pair(settings->NEARVOLUME(), settings->MIXERVOLUME()); };
+    EXPECT_EQ(volumes(), std::pair(2, 1));
     settings->EnterConference();
-    EXPECT_EQ(settings->NEARVOLUME(), ConferenceFlag | 2);
-    EXPECT_EQ(settings->MIXERVOLUME(), 1);
+    EXPECT_EQ(volumes(), std::pair(AtAnyDistance | 2, 1));
 
-    // The user chooses a volume.
+    // The user chooses the volume 3.
     voice->SetVoiceVolume(3);
-    EXPECT_EQ(settings->NEARVOLUME(), ConferenceFlag | 3);
-    EXPECT_EQ(settings->MIXERVOLUME(), 3);
-
+    EXPECT_EQ(volumes(), std::pair(AtAnyDistance | 3, 3));
     settings->LeaveConference();
-    EXPECT_EQ(settings->NEARVOLUME(), 3);
-    EXPECT_EQ(settings->MIXERVOLUME(), 3);
+    EXPECT_EQ(volumes(), std::pair(3, 3));
 
-    // Without the user's own volume, the server's volumes for the time after a conference apply: 4 and 1.
+    // Without the user's choice, the server's volumes apply. Outside conferences, these are 4 and 1.
     settings->voiceVolume = -1;
-    EXPECT_EQ(settings->NEARVOLUME(), 4);
-    EXPECT_EQ(settings->MIXERVOLUME(), 1);
+    EXPECT_EQ(volumes(), std::pair(4, 1));
 }
 
 TEST_F(VoiceTest, VolumeDuringAMeetingIsAtMostAHundredPercent) {

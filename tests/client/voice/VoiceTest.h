@@ -56,7 +56,7 @@ protected:
             Topics::VoiceUserBan, [this] { heard.push_back("banned"); }, true);
         app.RunFrame(2);
         TakeRoomCalls();
-        TakeCalls();
+        TakeWorldCalls();
     }
     void TearDown() override {
         boot->Destroy();
@@ -79,8 +79,8 @@ protected:
         const double end = app.clock.Time() + seconds - 1e-6;
         while (app.clock.Time() < end) app.RunFrame(0.05);
     }
-    Lines TakeCalls() {
-        Lines calls = SessionTest::TakeCalls();
+    Lines TakeWorldCalls() {
+        Lines calls = SessionTest::TakeWorldCalls();
         std::erase(calls, "world_get_svr_latency");
         return calls;
     }
@@ -93,23 +93,26 @@ protected:
         return calls;
     }
 
-    /// Asks the client to join the near room, as it happens when the user has entered a space.
-    void RequestVoice(bool enableMic = false) {
+    enum class StartMicrophone { Muted, Open };
+    /// Sends the message "StartVoice", which asks the client to join the near room. That happens when the
+    /// user has entered a space.
+    void RequestVoice(StartMicrophone microphone = StartMicrophone::Muted) {
         const auto wish = std::make_shared<MetaCore::Message::StartVoice>();
-        wish->enableMic = enableMic;
+        wish->enableMic = microphone == StartMicrophone::Open;
         app.bus.Post(Topics::StartVoice, wish);
         Run(0.1);
     }
-    /// Answers the oldest request for a token. The near room is "R" and its token "T". The room for
-    /// background sounds is "S" and its token "B".
-    void GiveToken(int32_t status = 0) {
-        library.Answer("world_get_rtc_token", status,
-                       Read<Proto::SCMsgChatTokenRes>(
-                           "chatToken:'T' roomName:'R' "
-                           "msgBackgroundInfo{chatToken:'B' roomName:'S' spaceLevel:3 cellLevel:4}"));
+    /// Answers the oldest request for a token. The near room is called "Near", and the room for background
+    /// sounds "Sounds".
+    void GiveToken(int32_t status = Success) {
+        library.Answer(
+            "world_get_rtc_token", status,
+            Read<Proto::SCMsgChatTokenRes>(
+                "chatToken:'NearToken' roomName:'Near' "
+                "msgBackgroundInfo{chatToken:'SoundsToken' roomName:'Sounds' spaceLevel:3 cellLevel:4}"));
     }
     /// Reports that the near room has been joined, as the library does.
-    void ReportRoomJoined() { rooms.Event("rtc_nearroom_set_event_callback", /*type=*/100); }
+    void ReportRoomJoined() { rooms.SendEvent("rtc_nearroom_set_event_callback", /*type=*/100); }
     /// Joins the near room, in which the user talks with nearby players. Drops the calls and events of that.
     void JoinNearRoom() {
         RequestVoice();
@@ -117,18 +120,33 @@ protected:
         ReportRoomJoined();
         Run(0.1);
         TakeRoomCalls();
-        TakeCalls();
+        TakeWorldCalls();
         TakeHeard();
     }
-    void Join() { JoinNearRoom(); }
+    /// Sends a text message of the near room's servers.
+    void SendRoomMessage(const std::string& text) {
+        rooms.SendNearRoomMessage(library.Buffer(text), static_cast<int32_t>(text.size()),
+                                  rooms.Callback("rtc_nearroom_set_message_callback").host);
+    }
     /// Lets user 9 answer a call. `how`: a name in EnumPhoneAnswer, for example "Accept".
     void AnswerCall(const std::string& how) {
-        library.Event(
+        library.SendEvent(
             "world_set_phone_event_callback", 1,
             Read<Proto::SCMsgPhoneAnswerUpd>("msgDstObjID{nID:9} enumAnswer:EnumPhoneAnswer_" + how));
     }
+    /// Puts the user into a call: user 9 accepts it. Two seconds later, the client joins the call's room,
+    /// "Call".
+    void BeginCall() {
+        voice->phoneInfo = {"Call", "CallToken"};
+        AnswerCall("Accept");
+    }
+    /// Lets user 9 hang up.
+    void HangUpCall() {
+        library.SendEvent("world_set_phone_event_callback", /*type=*/2,
+                          Read<Proto::SCMsgPhoneHungUpUpd>("msgHungUpObjID{nID:9}"));
+    }
     /// Sends a CoreEvent of this type, for example "Logout".
-    void Tell(const char* coreEvent) { GlobalData::SendCoreEvent(coreEvent); }
+    void SendCoreEvent(const char* type) { GlobalData::SendCoreEvent(type); }
 
     FakeRooms rooms;
     SceneObject *boot, *rig, *head;

@@ -26,73 +26,73 @@ bool Await(Done done) {
     return done();
 }
 
-using WakeupTest = engine::test::SceneTest;
+/// Fixture for the whole way from the microphone to the event, with the recogniser in device_sdk.
+class WakeupTest : public engine::test::SceneTest {
+protected:
+    WakeupTest() {
+        app.AddStep(engine::FrameMoment::Devices,
+                    [this] { engine::Microphone::Update(app.clock.UnscaledFrameTime()); });
+        service.OnWakeupStart() += [this] { ++starts; };
+        service.OnWakeupStop() += [this] { ++stops; };
+        service.OnWakeupSuccess() += [this](const std::string& word) { recognised += word == "诺洛诺洛"; };
+        service.Init(/*wakeupAppId=*/"12345678");
+        service.EnableExternalAudioRecord(true);
+        microphone.Subscribe(Rtc::RecordDataType::RecordTypeWakeup,
+                             [this](std::span<const uint8_t> frame) { service.WritePcm(frame); });
+    }
+    ~WakeupTest() override {
+        service.Release();
+        engine::Microphone::SetDevices({});
+    }
+    /// Plays a recording to the microphone, while `sources` request it.
+    void Speak(const char* file, std::initializer_list<Rtc::RecordSourceType> sources) {
+        const auto clip =
+            engine::AudioClip::FromWav(engine::files::Read(std::string(TEST_DATA) + file), "Talk");
+        engine::Microphone::SetDevices({engine::MicrophoneFromClip(clip)});
+        for (const auto source : sources) microphone.StartRecord(source);
+        service.Start(/*wakeupWordPath=*/"");
+        for (double left = clip->Length(); left > 0; left -= 0.02) app.RunFrame(0.02);
 
-/// Tests the whole way from the microphone to the event, with the recogniser in device_sdk. In talk.wav, a
-/// voice says "Hello there, how are you today?", the wake-up phrase, and "Shall we go now?". In chinese.wav,
-/// a Chinese voice says the phrase.
-TEST_F(WakeupTest, PhraseIsRecognisedOnceExceptDuringACall) {
-    const auto readClip = [](const char* file) {
-        return engine::AudioClip::FromWav(engine::files::Read(std::string(TEST_DATA) + file), "Talk");
-    };
-    auto talk = readClip("/talk.wav");
-    engine::Microphone::SetDevices({engine::MicrophoneFromClip(talk)});
-    app.AddStep(engine::FrameMoment::Devices,
-                [&] { engine::Microphone::Update(app.clock.UnscaledFrameTime()); });
-
-    WakeupService service;
-    std::atomic<int> starts = 0, stops = 0, recognised = 0;
-    service.OnWakeupStart() += [&] { ++starts; };
-    service.OnWakeupStop() += [&] { ++stops; };
-    service.OnWakeupSuccess() += [&](const std::string& word) { recognised += word == "诺洛诺洛"; };
-    service.Init("12345678");
-    service.EnableExternalAudioRecord(true);
-
-    using namespace Rtc;
-    AudioRecordManager& microphone = *AudioRecordManager::Instance();
-    microphone.Subscribe(RecordDataType::RecordTypeWakeup,
-                         [&](std::span<const uint8_t> frame) { service.WritePcm(frame); });
-    // Plays the whole clip to the microphone, while `sources` request it. Returns false if the service
-    // doesn't stop afterwards.
-    const auto playTalk = [&](std::initializer_list<RecordSourceType> sources) {
-        for (const RecordSourceType source : sources) microphone.StartRecord(source);
-        service.Start("");
-        for (double left = talk->Length(); left > 0; left -= 0.02) app.RunFrame(0.02);
-        for (const RecordSourceType source : sources) microphone.StopRecord(source);
+        for (const auto source : sources) microphone.StopRecord(source);
+        // The microphone is closed within three frames.
+        for (int i = 0; i < 3; ++i) app.RunFrame(0.02);
+        const int stopsBefore = stops;
         service.Stop();
-        // OnWakeupStop is raised after all sound has been processed.
-        return Await([&, before = stops.load()] { return stops > before; });
-    };
+        EXPECT_TRUE(Await([&] { return stops > stopsBefore; })) << "all sound must be processed in a minute";
+    }
 
-    // The phrase stands between other sentences.
-    ASSERT_TRUE(playTalk({RecordSourceType::RecordTypeWakeup}));
+    /// How often the recogniser has started and stopped, and how often it has recognised the phrase.
+    std::atomic<int> starts = 0, stops = 0, recognised = 0;
+    WakeupService service;
+    Rtc::AudioRecordManager& microphone = *Rtc::AudioRecordManager::Instance();
+};
+
+TEST_F(WakeupTest, WakeUpPhraseIsRecognisedExceptDuringACall) {
+    using enum Rtc::RecordSourceType;
+    // In this recording, the phrase stands between other sentences.
+    Speak("/talk.wav", {RecordTypeWakeup});
     EXPECT_EQ(starts, 1);
     EXPECT_EQ(recognised, 1);
 
-    // What the user says in a call isn't for the assistant.
-    ASSERT_TRUE(playTalk({RecordSourceType::RecordTypeWakeup, RecordSourceType::RecordTypeRtcCall}));
-    EXPECT_EQ(recognised, 1);
+    Speak("/talk.wav", {RecordTypeWakeup, RecordTypeRtcCall});
+    EXPECT_EQ(recognised, 1) << "what the user says in a call isn't for the assistant";
 
-    // After the call, another voice says the phrase.
-    talk = readClip("/chinese.wav");
-    engine::Microphone::SetDevices({engine::MicrophoneFromClip(talk)});
-    ASSERT_TRUE(playTalk({RecordSourceType::RecordTypeWakeup}));
+    // Another voice says the phrase.
+    Speak("/chinese.wav", {RecordTypeWakeup});
     EXPECT_EQ(recognised, 2);
-
-    service.Release();
-    engine::Microphone::SetDevices({});
 }
 
-/// Fake SDK that notes all calls in `calls`. Tests can call its `listener`.
+/// Fake of the Android SDK for wake words. Each call becomes a line in `calls`: "new" for a new recogniser,
+/// or the method's name. "offer" passes sound to the recogniser, and has its size in bytes.
 struct FakeSdk {
     FakeSdk() {
         engine::java::RegisterClass(Class, {{"new", [this](const JavaArguments& with) {
                                                  listener = with.At<JavaObject>(2);
                                                  calls.push_back("new " + with.At<std::string>(1));
-                                                 return JavaValue(Make());
+                                                 return JavaValue(MakeRecogniser());
                                              }}});
     }
-    JavaObject Make() {
+    JavaObject MakeRecogniser() {
         JavaObject::Methods methods;
         for (const std::string name : {"start", "stop", "setUseExternalAudioRecord", "offer", "release"}) {
             methods[name] = [this, name](const JavaArguments& with) {
@@ -116,7 +116,7 @@ struct FakeSdk {
 
 /// Fixture for the recogniser of the Android SDK, which is a fake here. `heard` gets a line for each error
 /// that the client reports.
-class WakeupAndroidTest : public WakeupTest {
+class WakeupAndroidTest : public engine::test::SceneTest {
 protected:
     WakeupAndroidTest() {
         wakeup.events->OnWakeupError += [this](int32_t code, const std::string& what) {
@@ -127,47 +127,45 @@ protected:
     FakeSdk sdk;
     WakeupAndroid wakeup;
     Lines heard;
-    /// 10 ms of sound.
+    /// 10 ms of sound, which take 320 bytes.
     const std::vector<uint8_t> frame = std::vector<uint8_t>(320);
 };
 
 TEST_F(WakeupAndroidTest, SoundIsPassedOnAfterInitUnlessItIsEmpty) {
-    // Before Init(), nothing is called.
     wakeup.Start("");
-    wakeup.WritePcm(frame, 320);
-    EXPECT_THAT(sdk.TakeCalls(), IsEmpty());
+    wakeup.WritePcm(frame, /*len=*/320);
+    EXPECT_THAT(sdk.TakeCalls(), IsEmpty()) << "Init() hasn't been called";
 
-    // The SDK gets the whole frame, unless the length is 0 or the frame is empty.
     wakeup.Init("1");
-    wakeup.WritePcm(frame, 1);
-    wakeup.WritePcm(frame, 0);
-    wakeup.WritePcm({}, 5);
-    EXPECT_THAT(sdk.TakeCalls(), ElementsAre("new 1", "offer 320"));
+    wakeup.WritePcm(frame, /*len=*/0);
+    wakeup.WritePcm({}, /*len=*/320);
+    EXPECT_THAT(sdk.TakeCalls(), ElementsAre("new 1"));
+    // The SDK always gets the whole frame, which has 320 bytes.
+    wakeup.WritePcm(frame, /*len=*/1);
+    EXPECT_THAT(sdk.TakeCalls(), ElementsAre("offer 320"));
 }
 
 TEST_F(WakeupAndroidTest, SecondInitReleasesTheFirstRecogniserAndIgnoresItsErrors) {
     wakeup.Init("1");
-    const JavaObject first = sdk.listener;
-    first.Call("onError", 3, std::string("deaf"), std::string());
-    EXPECT_THAT(heard, ElementsAre("3 deaf"));
+    const JavaObject listenerOfFirst = sdk.listener;
+    listenerOfFirst.Call("onError", 3, std::string("no sound"), std::string());
+    EXPECT_THAT(heard, ElementsAre("3 no sound"));
 
     wakeup.Init("2");
     EXPECT_THAT(sdk.TakeCalls(), ElementsAre("new 1", "release", "new 2"));
-    first.Call("onError", 4, std::string("late"), std::string());
-    EXPECT_THAT(heard, ElementsAre("3 deaf"));
+    listenerOfFirst.Call("onError", 4, std::string("too late"), std::string());
+    EXPECT_THAT(heard, ElementsAre("3 no sound"));
 }
 
-TEST_F(WakeupAndroidTest, ErrorsOfTheSdkAreLoggedAndTheRecogniserIsReleasedAllTheSame) {
+TEST_F(WakeupAndroidTest, ErrorsOfTheSdkAreLoggedAndTheRecogniserIsStillReleased) {
     wakeup.Init("1");
     sdk.fails = true;
     wakeup.Stop();
     wakeup.Release();
+    wakeup.Stop();  // has no effect, because the recogniser is gone
+    EXPECT_THAT(sdk.TakeCalls(), ElementsAre("new 1", "stop", "release"));
     EXPECT_THAT(log, ElementsAre(testing::HasSubstr("Wakeup stop failed: on purpose"),
                                  testing::HasSubstr("Wakeup release failed: on purpose")));
-
-    // There is no recogniser any more, so nothing can fail.
-    wakeup.Stop();
-    EXPECT_EQ(log.size(), 2u);
 }
 
 }  // namespace

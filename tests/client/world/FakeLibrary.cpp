@@ -76,12 +76,12 @@ void FakeLibrary::Answer(const std::string& name, int32_t status, const Bytes& b
     Call(m_last, status, bytes);
 }
 
-void FakeLibrary::Event(const std::string& name, int32_t type, const Bytes& bytes) {
+void FakeLibrary::SendEvent(const std::string& name, int32_t type, const Bytes& bytes) {
     ASSERT_TRUE(m_events.contains(name)) << name << " wasn't called";
     Call(m_events[name], type, bytes);
 }
 
-void FakeLibrary::WorldEvent(int32_t type, const Bytes& bytes, int32_t errorCode, int32_t detail) {
+void FakeLibrary::SendWorldEvent(int32_t type, const Bytes& bytes, int32_t errorCode, int32_t detail) {
     ASSERT_TRUE(m_worldEvents);
     m_worldEvents(type, errorCode, detail, Buffer(bytes), bytes ? int32_t(bytes->size()) : 0, m_worldHost);
 }

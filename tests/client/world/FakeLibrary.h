@@ -2,6 +2,7 @@
 
 #include <google/protobuf/message_lite.h>
 
+#include <functional>
 #include <list>
 #include <map>
 #include <optional>
@@ -11,6 +12,7 @@
 
 #include "client/world/native/Adapters.h"
 #include "client/world/native/HostHandles.h"
+#include "client/world/protocol/WorldEvent.h"
 #include "engine/base/Text.h"
 
 /// Replaces the native libraries for the network traffic and for the world server until it's destroyed. Notes
@@ -40,10 +42,15 @@ public:
         while (!m_requests.empty()) Answer(m_requests.front().name, status);
     }
 
-    void WorldEvent(int32_t type, const Bytes& bytes = {}, int32_t errorCode = 0, int32_t detail = 0);
+    /// Calls the callback for world events. `type` is the number of a WorldEventType.
+    void SendWorldEvent(int32_t type, const Bytes& bytes = {}, int32_t errorCode = 0, int32_t detail = 0);
+    void SendWorldEvent(Telvo::Zuzi::QEL::World::Protocol::Defines::WorldEventType type,
+                        const Bytes& bytes = {}, int32_t errorCode = 0, int32_t detail = 0) {
+        SendWorldEvent(static_cast<int32_t>(type), bytes, errorCode, detail);
+    }
     /// Calls the callback that was set with the C function `name`, for example
     /// "world_set_friend_event_callback".
-    void Event(const std::string& name, int32_t type, const Bytes& bytes = {});
+    void SendEvent(const std::string& name, int32_t type, const Bytes& bytes = {});
 
     /// Values that the library's getters return, by the name of the C function. Getters without an entry
     /// fail.
@@ -56,6 +63,8 @@ public:
     /// Number of buffers that have been released with world_memory_free().
     int worldFrees = 0;
 
+    /// The client's callbacks for the start of the libraries, and for their log messages. Null until the
+    /// client has set them.
     frame_init_cb started = nullptr;
     frame_log_cb log = nullptr;
 
@@ -94,11 +103,19 @@ private:
     void Take(const std::string&, std::string& line, const char* text) {
         line += text ? " '" + std::string(text) + "'" : " null";
     }
-    void Take(const std::string&, std::string& line, const uint64_t* first) {
-        line += " [" + engine::ToText(*first);
+    /// Stores an array. The next argument is its size, and then the array is added to the line: "[7,8]".
+    template <typename T>
+    void Take(const std::string&, std::string&, const T* first) {
+        m_array = [first](int32_t size) {
+            // The library accepts no null pointer, not even for an empty array.
+            std::string text = first ? "[" : "null[";
+            for (int32_t i = 0; i < size; ++i) text += (i ? "," : "") + std::to_string(first[i]);
+            return text + "]";
+        };
     }
-    void Take(const std::string&, std::string& line, const uint8_t* first) {
-        line += " [" + engine::ToText(int(*first));
+    void Take(const std::string&, std::string& line, int32_t number) {
+        const auto array = std::exchange(m_array, nullptr);
+        line += " " + (array ? array(number) : engine::ToText(number));
     }
     void Take(const std::string& name, std::string&, result_cb callback) { m_last = {name, callback}; }
     void Take(const std::string&, std::string&, world_event_cb callback) { m_worldEvents = callback; }
@@ -120,6 +137,7 @@ private:
 
     inline static FakeLibrary* s_now = nullptr;
     std::vector<std::string> m_calls;
+    std::function<std::string(int32_t)> m_array;
     std::list<Waiting> m_requests;
     std::map<std::string, Waiting> m_events;
     Waiting m_last;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "client/world/protocol/Function.h"
+#include "client/world/protocol/WorldEvent.h"
 #include "engine/base/Log.h"
 #include "tests/client/world/FakeLibrary.h"
 
@@ -13,6 +14,11 @@ using Lines = std::vector<std::string>;
 /// all handles that stand for its callbacks.
 class WorldTest : public testing::Test {
 protected:
+    /// Statuses of the server's responses. Any number except `Success` is a failure.
+    enum Status : int32_t { Success = 0, Failure = 3 };
+    /// Two bytes that can't be parsed as a message.
+    static constexpr const char* DamagedMessage = "\x0a\x7f";
+
     WorldTest() {
         m_sink = engine::Logger::Shared().SetSink([this](engine::Severity severity, std::string_view line) {
             (severity == engine::Severity::Log ? trace : errors).emplace_back(line);
@@ -25,23 +31,50 @@ protected:
         EXPECT_EQ(Telvo::Zuzi::QEL::Frame::Common::HostHandles::Count(), 0u);
     }
 
-    /// Returns a handler that adds "NAME STATUS" to `heard`, followed by what `describe` returns for the
-    /// record.
-    template <typename Record>
-    auto Note(std::string name, std::string (*describe)(const Record&)) {
-        return [=, this](int32_t status, const std::shared_ptr<Record>& record) {
-            heard.push_back(name + " " + engine::ToText(status) + " " +
-                            (record ? describe(*record) : "none"));
+    /// Returns a handler for the response to a request. It adds a line to `heard`, such as "call succeeded",
+    /// "call failed" for the status `Failure`, or "call failed with 1074".
+    auto NoteResponse(std::string name) {
+        return [=, this](int32_t status) {
+            heard.push_back(name + (status == Success   ? " succeeded"
+                                    : status == Failure ? " failed"
+                                                        : " failed with " + engine::ToText(status)));
         };
     }
-    auto Note(std::string name) {
-        return [=, this](int32_t status) { heard.push_back(name + " " + engine::ToText(status)); };
+    /// The same for a response with a record, which `describe` turns into text: "call succeeded: room 'A'".
+    template <typename Record>
+    auto NoteResponse(std::string name, std::string (*describe)(const Record&)) {
+        return [=, this](int32_t status, const std::shared_ptr<Record>& record) {
+            NoteResponse(name)(status);
+            heard.back() += ": " + (record ? describe(*record) : "no data");
+        };
+    }
+    /// Sends a world event. Returns the data that the listeners of `events` get, or std::nullopt if they
+    /// don't get the event.
+    std::optional<engine::Payload> SendAndReceive(
+        Telvo::Zuzi::QEL::World::Protocol::Defines::WorldEventList& events,
+        Telvo::Zuzi::QEL::World::Protocol::Defines::WorldEventType sentType,
+        const FakeLibrary::Bytes& bytes = {}) {
+        constexpr int32_t ErrorCode = 30001, Detail = 20057;
+        std::optional<engine::Payload> received;
+        const auto listener =
+            events.Subscribe([&](auto type, auto errorCode, int32_t detail, const engine::Payload& data) {
+                EXPECT_FALSE(received) << "the event came twice";
+                EXPECT_EQ(type, sentType);
+                EXPECT_EQ(static_cast<int32_t>(errorCode), ErrorCode);
+                EXPECT_EQ(detail, Detail);
+                received = data;
+            });
+        library.SendWorldEvent(sentType, bytes, ErrorCode, Detail);
+        return received;
     }
     Lines TakeHeard() { return std::exchange(heard, {}); }
     Lines TakeErrors() { return std::exchange(errors, {}); }
 
     FakeLibrary library;
-    Lines heard, errors, trace;
+    /// Lines that the handlers above and those in the test add.
+    Lines heard;
+    /// The lines of the log: warnings and errors, and all others.
+    Lines errors, trace;
 
 private:
     engine::Logger::Sink m_sink;

@@ -65,6 +65,10 @@ protected:
         assets::Start(*app);
     }
 
+    /// Runs frames until the request has called its handlers.
+    void RunUntilComplete(const std::shared_ptr<LoadRequest>& load) {
+        app->RunUntil([&] { return !load->KeepWaiting(); }, /*frames=*/100000);
+    }
     /// Loads a text. Returns its content, or "(reason)" if it can't be loaded. `file` is the path of a file
     /// from LoadCatalog(), in which the key is looked up first.
     std::string TextOf(Catalog& catalog, const std::string& key, const std::string& file = {}) {

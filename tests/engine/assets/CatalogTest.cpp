@@ -11,9 +11,9 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-/// Whether a request succeeds or fails, and whether the caller waits for it or not, its handlers are called
-/// once, and never in the frame in which the request or the handler was added.
+/// This also holds for requests that fail, and for those that the caller has waited for.
 TEST_F(CatalogTest, RequestCallsItsHandlersOnceInALaterFrame) {
+    // The key, the kind, the file and the content of each asset
     Ship({{"text", "text", "a.txt", "hello"},
           {"lamp", "template", "lamp.json", R"({"name":"Lamp"})"},
           {"Street", "scene", "street.json", "{}"},
@@ -45,7 +45,7 @@ TEST_F(CatalogTest, RequestCallsItsHandlersOnceInALaterFrame) {
             const auto countCall = [&](LoadRequest&) { ++calls; };
             std::shared_ptr<LoadRequest> load;
 
-            // Begin the request in the middle of a frame. The rest of this frame mustn't complete it.
+            // Begin the request in the middle of a frame.
             app->queue.Queue([&] {
                 load = expected.begin();
                 load->Then(countCall);
@@ -59,14 +59,14 @@ TEST_F(CatalogTest, RequestCallsItsHandlersOnceInALaterFrame) {
             EXPECT_TRUE(load->KeepWaiting());
 
             // It completes in a later frame.
-            ASSERT_TRUE(app->RunUntil([&] { return calls > 0; }, 100000));
+            RunUntilComplete(load);
+            ASSERT_FALSE(load->KeepWaiting());
             EXPECT_EQ(load->Status(), expected.result) << load->Error();
             EXPECT_EQ(load->Error().empty(), expected.result == LoadStatus::Succeeded);
-            EXPECT_FALSE(load->KeepWaiting());
             app->RunFrame();
             EXPECT_EQ(calls, 1);
 
-            // A handler that is added after that is called once, too, in the next frame.
+            // A handler that is added now is called in the next frame, and only once.
             load->Then(countCall);
             EXPECT_EQ(calls, 1);
             app->RunFrame();
@@ -77,7 +77,7 @@ TEST_F(CatalogTest, RequestCallsItsHandlersOnceInALaterFrame) {
 }
 
 /// The client's catalog has the template `Key`: an object at (1, 0, 0), with a Sign that refers to the text
-/// "words". In the scene there is an object "Wall" at (5, 0, 0).
+/// "words". In the scene there is an object "Wall".
 class SignInstancesTest : public CatalogTest {
 protected:
     static constexpr const char* Key = "mobile/Sign.prefab";
@@ -89,15 +89,14 @@ protected:
               "sign.json",
               R"({"name":"Sign","position":[1,0,0],"components":[{"type":"engine.test.Sign","fields":{"text":{"asset":"words"}}}]})",
               {"words"}},
-             {"words", "text", "words.txt", "\xEF\xBB\xBFWelcome"}});  // begins with a byte order mark
+             {"words", "text", "words.txt", "Welcome"}});
         Start();
         wall = SceneObject::Create("Wall");
-        wall->Transform().SetPosition({5, 0, 0});
     }
 
     /// Creates an object from the template, and blocks until it's there.
-    static std::shared_ptr<InstanceLoad> CreateSign(SceneObject* parent = nullptr) {
-        const auto load = Catalog::OfClient().Instantiate(Key, parent);
+    static std::shared_ptr<InstanceLoad> CreateSign() {
+        const auto load = Catalog::OfClient().Instantiate(Key);
         load->Wait();
         return load;
     }
@@ -105,43 +104,45 @@ protected:
     SceneObject* wall;
 };
 
-TEST_F(SignInstancesTest, InstancesShareTheAssetsOfTheirTemplate) {
+TEST_F(SignInstancesTest, InstancesHaveTheirOwnParentsAndShareTheirAssets) {
+    wall->Transform().SetPosition({5, 0, 0});
+
     // Both are requested before the template is loaded.
-    const auto first = Catalog::OfClient().Instantiate(Key, wall),
-               second = Catalog::OfClient().Instantiate(Key);
-    first->Wait();
-    second->Wait();
+    const auto onWall = Catalog::OfClient().Instantiate(Key, wall),
+               alone = Catalog::OfClient().Instantiate(Key);
+    onWall->Wait();
+    alone->Wait();
 
-    // The position is relative to the parent.
-    EXPECT_EQ(first->Result()->Transform().Position(), Vector3(6, 0, 0));
-    EXPECT_EQ(second->Result()->Parent(), nullptr);
+    // The template is at (1, 0, 0), relative to the parent.
+    EXPECT_EQ(onWall->Result()->Transform().Position(), Vector3(6, 0, 0));
+    EXPECT_EQ(alone->Result()->Parent(), nullptr);
 
-    const Asset<TextFile> text = first->Result()->GetComponent<Sign>()->text;
-    EXPECT_EQ(text->Text(), "Welcome");  // without the byte order mark
-    EXPECT_EQ(second->Result()->GetComponent<Sign>()->text, text);
+    const Asset<TextFile> text = onWall->Result()->GetComponent<Sign>()->text;
+    EXPECT_EQ(text->bytes, "Welcome");
+    EXPECT_EQ(alone->Result()->GetComponent<Sign>()->text, text);
     EXPECT_TRUE(log.empty()) << log.front();
 }
 
-TEST_F(SignInstancesTest, ChangesToTheTemplateLastAsLongAsSomethingUsesIt) {
-    Catalog& catalog = Catalog::OfClient();
-    const auto first = CreateSign(wall), second = CreateSign();
+TEST(TextFile, TextLeavesOutTheByteOrderMark) {
+    EXPECT_EQ(TextFile{"\xEF\xBB\xBFWelcome"}.Text(), "Welcome");
+}
 
-    // Code may change the template from which all instances are made.
+TEST_F(SignInstancesTest, ChangedTemplateIsUsedUntilItsLastInstanceIsReleased) {
+    Catalog& catalog = Catalog::OfClient();
+    const auto first = CreateSign(), second = CreateSign();
     const auto load = catalog.LoadAsset<Template>(Key);
     load->Wait();
-    load->Result()->Root().SetTag("new");
+    load->Result()->Root().SetTag("changed");
+    load->Release();
 
-    // The request and the first instance still use it.
     catalog.ReleaseInstance(second->Result().Get());
     EXPECT_FALSE(second->Result());
     const auto third = CreateSign();
-    EXPECT_EQ(third->Result()->Tag(), "new");
+    EXPECT_EQ(third->Result()->Tag(), "changed");
 
-    // Nothing uses it any more, so it's loaded from its file again.
-    load->Release();
+    // After the last release, the template is loaded from its file again.
     catalog.ReleaseInstance(third->Result().Get());
     catalog.ReleaseInstance(first->Result().Get());
-    app->RunFrame();
     EXPECT_EQ(CreateSign()->Result()->Tag(), "");
     EXPECT_TRUE(log.empty()) << log.front();
 }
@@ -150,45 +151,47 @@ TEST_F(SignInstancesTest, InstantiateFailsIfTheParentIsDestroyedMeanwhile) {
     const auto load = Catalog::OfClient().Instantiate(Key, wall);
 
     wall->Destroy();
-    app->RunUntil([&] { return !load->KeepWaiting(); }, 100000);
+    RunUntilComplete(load);
 
     EXPECT_EQ(load->Status(), LoadStatus::Failed);
     EXPECT_TRUE(log.empty()) << log.front();
 }
 
-TEST_F(SignInstancesTest, HandlerIsNotCalledOnceItsOwnerIsDestroyed) {
-    std::vector<std::string> calls;
+TEST_F(SignInstancesTest, HandlerOfADestroyedOwnerIsNotCalled) {
     const auto load = CreateSign();
-    load->Then([&](auto& load) { calls.push_back(load.Result()->Name()); });
-    load->Then({&wall->Transform(), [&](auto&) { calls.push_back("gone"); }});
+    std::vector<std::string> calls;
+    load->Then([&](auto& created) { calls.push_back("without owner: " + created.Result()->Name()); });
+    load->Then({wall, [&](auto&) { calls.push_back("owned by the wall"); }});
 
     wall->Destroy();
-    app->RunUntil([&] { return !load->KeepWaiting(); });
+    RunUntilComplete(load);
     app->RunFrame();
 
-    EXPECT_THAT(calls, ElementsAre("Sign"));  // only the handler without an owner
+    EXPECT_THAT(calls, ElementsAre("without owner: Sign"));
     EXPECT_TRUE(log.empty()) << log.front();
 }
 
 TEST_F(CatalogTest, InvalidEntriesOfACatalogAreLoggedAndLeftOut) {
-    // The checksum isn't one, the second entry has no address, and the third isn't an object.
     files::Write(root + "/content/catalog.json", R"({"format":1,"entries":[
-        {"key":"path","kind":"text","url":"good.txt","sha256":"../../escape"},
-        {"key":"homeless","kind":"text"}, 5,
+        {"key":"bad checksum","kind":"text","url":"good.txt","sha256":"../../escape"},
+        {"key":"no address","kind":"text"},
+        "no object",
         {"key":"good","kind":"text","url":"good.txt"}]})");
     files::Write(root + "/content/good.txt", "good");
 
     Start();
 
+    // Both catalogs read this file, and each logs the three invalid entries.
+    EXPECT_EQ(log.size(), 6u);
     EXPECT_THAT(log, testing::Each(StartsWith(root + "/content/catalog.json")));
-    EXPECT_THAT(log, testing::Contains(HasSubstr("\"path\": sha256")));
-    EXPECT_EQ(log.size(), 6u);  // three entries, in each of the two catalogs
-    EXPECT_THAT(TextOf(Catalog::OfClient(), "path"), HasSubstr("No catalog has"));
+    EXPECT_THAT(log, testing::Contains(HasSubstr("\"bad checksum\": sha256")));
+    EXPECT_THAT(TextOf(Catalog::OfClient(), "bad checksum"), HasSubstr("No catalog has"));
     EXPECT_EQ(TextOf(Catalog::OfClient(), "good"), "good");
 }
 
 TEST_F(CatalogTest, AssetLoadsWithoutADependencyThatNoCatalogHas) {
-    Ship({{"good", "text", "good.txt", "good", {"ghost"}}});
+    const std::vector<std::string> dependencies = {"ghost"};
+    Ship({{"good", "text", "good.txt", "good", dependencies}});
     Start();
 
     EXPECT_EQ(TextOf(Catalog::OfClient(), "good"), "good");
@@ -196,32 +199,34 @@ TEST_F(CatalogTest, AssetLoadsWithoutADependencyThatNoCatalogHas) {
 }
 
 TEST_F(CatalogTest, MissingOrChangedFileIsRefusedAndLogged) {
-    files::Write(root + "/content/catalog.json", R"({"format":1,"entries":[
-        {"key":"nowhere","kind":"text","url":"nowhere.txt"},
-        {"key":"changed","kind":"text","url":"good.txt","size":4,"sha256":")" +
-                                                     ToHex(Sha256("food")) + R"("},
-        {"key":"short","kind":"text","url":"good.txt","size":9}]})");
-    files::Write(root + "/content/good.txt", "good");
+    // The key, the kind, the file and the content of each asset
+    Ship({{"deleted", "text", "deleted.txt", "good"},
+          {"changed", "text", "changed.txt", "good"},
+          {"cut", "text", "cut.txt", "good"}});
+    files::Remove(root + "/content/deleted.txt");
+    files::Write(root + "/content/changed.txt", "food");
+    files::Write(root + "/content/cut.txt", "goo");
     Start();
 
-    EXPECT_THAT(TextOf(Catalog::OfClient(), "nowhere"), HasSubstr("missing"));
+    EXPECT_THAT(TextOf(Catalog::OfClient(), "deleted"), HasSubstr("missing"));
     EXPECT_THAT(TextOf(Catalog::OfClient(), "changed"), HasSubstr("checksum"));
-    EXPECT_THAT(TextOf(Catalog::OfClient(), "short"), HasSubstr("4 bytes instead of 9"));
+    EXPECT_THAT(TextOf(Catalog::OfClient(), "cut"), HasSubstr("3 bytes instead of 4"));
     EXPECT_EQ(log.size(), 3u);  // one line for each file
 }
 
 TEST_F(CatalogTest, DownloadedPackageReplacesShippedFilesUntilReset) {
-    Ship({{"name", "text", "name.txt", "shipped"},
-          {"old", "text", "old.txt", "unchanged"},
-          {"own", "text", "own.txt", "the client's"}});
-    // The package has other content for "name". It lists "old", too, but lacks its file.
+    // The key, the kind, the file and the content of each asset
+    Ship({{"lamp", "text", "lamp.txt", "shipped lamp"},
+          {"wall", "text", "wall.txt", "shipped wall"},
+          {"menu", "text", "menu.txt", "shipped menu"}});
+    // The package has a new lamp. Its catalog also lists the wall, but not the menu.
     const std::string package = folders::Persistent() + "/world";
     Write(package + "/catalog.json",
-          {{"name", "text", "name.txt", "downloaded"}, {"old", "text", "old.txt", "unchanged"}});
-    files::Remove(package + "/old.txt");
+          {{"lamp", "text", "lamp.txt", "new lamp"}, {"wall", "text", "wall.txt", "shipped wall"}});
+    files::Remove(package + "/wall.txt");
     Start();
 
-    // Replaces the paths of the catalog and of its settings by those in the package.
+    // Makes a catalog read its settings and its list of assets from the package.
     std::vector<std::string> askedFiles;
     const Catalog::LocationTransform toPackage([&](const std::string& location) {
         const std::string file = location.substr(location.rfind('/') + 1);
@@ -229,119 +234,115 @@ TEST_F(CatalogTest, DownloadedPackageReplacesShippedFilesUntilReset) {
         return file == "settings.json" || file == "catalog.json" ? package + "/" + file : location;
     });
 
-    // The catalog keeps its entries until it's cleared, so the transform has no effect yet.
+    // The catalog has read its list already, and keeps it until Clear().
     Catalog& space = Catalog::OfSpace();
     space.AddLocationTransform(toPackage);
-    EXPECT_EQ(TextOf(space, "name"), "shipped");
+    EXPECT_EQ(TextOf(space, "lamp"), "shipped lamp");
 
     askedFiles.clear();
     space.Clear();
-    space.SetPackage("world", false);
-    EXPECT_EQ(TextOf(space, "name"), "downloaded");
-    EXPECT_THAT(askedFiles, ElementsAre("settings.json", "catalog.json", "name.txt"));
+    space.SetPackage("world", /*useLocal=*/false);
+    EXPECT_EQ(TextOf(space, "lamp"), "new lamp");
+    EXPECT_THAT(askedFiles, ElementsAre("settings.json", "catalog.json", "lamp.txt"));
 
-    // What the package lacks comes from the shipped content. The client's own catalog doesn't use the
-    // package.
-    EXPECT_EQ(TextOf(space, "old"), "unchanged");
-    EXPECT_EQ(TextOf(space, "own"), "the client's");
-    EXPECT_EQ(TextOf(Catalog::OfClient(), "name"), "shipped");
+    // What the package lacks comes from the shipped files.
+    EXPECT_EQ(TextOf(space, "wall"), "shipped wall");
+    EXPECT_EQ(TextOf(space, "menu"), "shipped menu");
+    // The client's own catalog doesn't use the package.
+    EXPECT_EQ(TextOf(Catalog::OfClient(), "lamp"), "shipped lamp");
 
-    // Reset() reads the shipped catalog at once, so a transform that is added later doesn't change that.
+    // Reset() reads the shipped list at once, so the second transform comes too late to change it.
     space.RemoveLocationTransform(toPackage);
     space.Reset();
     space.AddLocationTransform(toPackage);
-    EXPECT_EQ(TextOf(space, "name"), "shipped");
+    EXPECT_EQ(TextOf(space, "lamp"), "shipped lamp");
 }
 
 TEST_F(CatalogTest, KeyIsLookedUpInTheNamedFileThenInTheShippedOneThenInTheNewest) {
-    Ship({{"lamp", "text", "lamp.txt", "shipped"}});
-    const std::string one = root + "/one/catalog_sc.json", two = root + "/two/catalog_sc.json";
-    Write(one, {{"lamp", "text", "a.txt", "one"}, {"own", "text", "b.txt", "own one"}});
-    Write(two, {{"lamp", "text", "a.txt", "two"}, {"own", "text", "b.txt", "own two"}});
+    Ship({{"lamp", "text", "lamp.txt", "shipped lamp"}});
+    const std::string older = root + "/older/catalog.json", newer = root + "/newer/catalog.json";
+    Write(older, {{"lamp", "text", "a.txt", "older lamp"}, {"sofa", "text", "b.txt", "older sofa"}});
+    Write(newer, {{"lamp", "text", "a.txt", "newer lamp"}, {"sofa", "text", "b.txt", "newer sofa"}});
     Start();
     Catalog& catalog = Catalog::OfSpace();
-    for (const std::string& path : {one, two}) catalog.LoadCatalog(path);
-    EXPECT_EQ(TextOf(catalog, "lamp", one), "one");
-    EXPECT_EQ(TextOf(catalog, "lamp"), "shipped");
-    EXPECT_EQ(TextOf(catalog, "own"), "own two");
+    catalog.LoadCatalog(older);
+    catalog.LoadCatalog(newer);
 
-    // A file that is loaded again replaces all of its keys. This one no longer has "own".
-    Write(one, {{"lamp", "text", "a.txt", "newer"}});
-    catalog.LoadCatalog(one);
-    EXPECT_EQ(TextOf(catalog, "lamp", one), "newer");
-    EXPECT_EQ(TextOf(catalog, "own", one), "own two");
+    EXPECT_EQ(TextOf(catalog, "lamp", older), "older lamp");
+    EXPECT_EQ(TextOf(catalog, "lamp"), "shipped lamp");
+    EXPECT_EQ(TextOf(catalog, "sofa"), "newer sofa");
+
+    // A file that is loaded again replaces all of its keys. This one no longer has a sofa.
+    Write(older, {{"lamp", "text", "a.txt", "repainted lamp"}});
+    catalog.LoadCatalog(older);
+    EXPECT_EQ(TextOf(catalog, "lamp", older), "repainted lamp");
+    EXPECT_EQ(TextOf(catalog, "sofa", older), "newer sofa");
 
     // Only the shipped file is left.
     catalog.Clear();
-    EXPECT_EQ(TextOf(catalog, "lamp", one), "shipped");
+    EXPECT_EQ(TextOf(catalog, "lamp", older), "shipped lamp");
 }
 
-/// Opens two scenes, one after the other.
-class Guide : public Component {
-public:
-    /// The name of the active scene after each step
-    std::vector<std::string> activeScenes;
-
-    Task<> OpenScenes() {
-        co_await LoadScene("Welcome", SceneMode::Single);
-        activeScenes.push_back(Scenes::Get().ActiveScene().Name());
-        const auto load = LoadScene("Initialize", SceneMode::Additive);
-        co_await load;
-        activeScenes.push_back(Scenes::Get().ActiveScene().Name());
-    }
-};
-
-/// The client ships two scenes: "Welcome" with the object "Canvas", and "Initialize" with the object "Main".
-/// Main has a Sign that refers to a text.
+/// The client ships two scenes: "Hall" with the object "HallSofa", and "Yard" with the object "YardSign",
+/// whose Sign refers to a text.
 class ShippedScenesTest : public CatalogTest {
 protected:
     ShippedScenesTest() {
-        Ship({{"Welcome", "scene", "w.json", R"({"children":[{"name":"Canvas"}]})"},
-              {"Initialize", "scene", "i.json", R"({"children":[{"name":"Main","components":[
+        Ship({{"Hall", "scene", "hall.json", R"({"children":[{"name":"HallSofa"}]})"},
+              {"Yard", "scene", "yard.json", R"({"children":[{"name":"YardSign","components":[
                   {"type":"engine.test.Sign","fields":{"text":{"asset":"words"}}}]}]})"},
-              {"words", "text", "words.txt", "Welcome"}});
+              {"words", "text", "words.txt", "Keep out"}});
         Start();
     }
 };
 
 TEST_F(ShippedScenesTest, TaskCanAwaitTheOpeningOfScenes) {
+    struct Guide : Component {
+        std::vector<std::string> activeScenes;
+        Task<> OpenScenes() {
+            co_await LoadScene("Hall", SceneMode::Single);
+            activeScenes.push_back(Scenes::Get().ActiveScene().Name());
+            co_await LoadScene("Yard", SceneMode::Additive);
+            activeScenes.push_back(Scenes::Get().ActiveScene().Name());
+        }
+    };
     SceneObject* object = SceneObject::Create("Guide");
     object->SurviveSceneLoads();
     Guide& guide = *object->AddComponent<Guide>();
 
-    guide.StartTask(guide.OpenScenes());
-    app->RunUntil([&] { return guide.activeScenes.size() == 2; }, 100000);
+    const TaskHandle task = guide.StartTask(guide.OpenScenes());
+    app->RunUntil([&] { return !task.Running(); }, /*frames=*/100000);
 
     // An additive scene doesn't become the active one.
-    EXPECT_THAT(guide.activeScenes, ElementsAre("Welcome", "Welcome"));
-    // Welcome, Initialize, and the scene of the objects that survive
+    EXPECT_THAT(guide.activeScenes, ElementsAre("Hall", "Hall"));
+    // "Hall", "Yard", and the scene of the objects that survive
     EXPECT_EQ(app->GetScenes().LoadedScenes().size(), 3u);
-    EXPECT_EQ(app->GetScenes().FindFirst<Sign>()->text->bytes, "Welcome");
+    EXPECT_EQ(app->GetScenes().FindFirst<Sign>()->text->bytes, "Keep out");
     EXPECT_TRUE(log.empty()) << log.front();
 }
 
 TEST_F(ShippedScenesTest, SceneThatIsLoadedWithoutActivationOpensWithActivate) {
-    LoadScene("Initialize", SceneMode::Single)->Wait();
+    LoadScene("Yard", SceneMode::Single)->Wait();
 
-    const auto load = Catalog::OfClient().LoadScene("Welcome", SceneMode::Single, /*activate=*/false);
-    app->RunUntil([&] { return !load->KeepWaiting(); }, 100000);
-    EXPECT_TRUE(app->GetScenes().Find("Main"));
+    const auto load = Catalog::OfClient().LoadScene("Hall", SceneMode::Single, /*activate=*/false);
+    RunUntilComplete(load);
+    EXPECT_TRUE(app->GetScenes().Find("YardSign"));  // still open
 
     load->Activate();
-    EXPECT_FALSE(app->GetScenes().Find("Main"));
-    EXPECT_TRUE(app->GetScenes().Find("Canvas"));
+    EXPECT_FALSE(app->GetScenes().Find("YardSign"));
+    EXPECT_TRUE(app->GetScenes().Find("HallSofa"));
     EXPECT_TRUE(log.empty()) << log.front();
 }
 
-TEST_F(ShippedScenesTest, VariantForAProfileInAnotherCatalogFileIsNotUsed) {
+TEST_F(ShippedScenesTest, SceneIgnoresAProfilesVariantInAnotherCatalogFile) {
+    // "phone" is the current profile.
     const std::string other = root + "/other/catalog.json";
-    Write(other, {{"Welcome@phone", "scene", "p.json", R"({"children":[{"name":"Sample"}]})"}});
+    Write(other, {{"Hall@phone", "scene", "phone.json", R"({"children":[{"name":"PhoneSofa"}]})"}});
     Catalog::OfSpace().LoadCatalog(other);
 
-    // The profile is "phone". But the variant belongs to another scene, which only has the same name.
-    Catalog::OfSpace().LoadScene("Welcome", SceneMode::Single)->Wait();
+    Catalog::OfSpace().LoadScene("Hall", SceneMode::Single)->Wait();
 
-    EXPECT_TRUE(app->RunUntil([&] { return bool(app->GetScenes().Find("Canvas")); }, 100000));
+    EXPECT_TRUE(app->GetScenes().Find("HallSofa"));
     EXPECT_TRUE(log.empty()) << log.front();
 }
 
@@ -360,49 +361,46 @@ struct Poster {
 class CountedFilesTest : public CatalogTest {
 protected:
     CountedFilesTest() {
-        reads = 0;
+        readCount = 0;
         AssetKinds::Register<TextFile>("counted", [](std::string bytes, const std::string&) {
-            ++reads;
-            reader = std::this_thread::get_id();
+            ++readCount;
+            readingThread = std::this_thread::get_id();
             return Asset<TextFile>::Make(TextFile{std::move(bytes)});
         });
         AssetKinds::RegisterConversion<Poster, TextFile>(
             "counted", [](const Asset<TextFile>& text) { return Asset<Poster>::Make(Poster{text}); });
     }
 
-    void RunUntilComplete(const std::shared_ptr<LoadRequest>& load) {
-        app->RunUntil([&] { return !load->KeepWaiting(); }, 100000);
-    }
-
-    inline static std::atomic<int> reads;
-    inline static std::thread::id reader;  // the thread that has read the last file
+    inline static std::atomic<int> readCount;
+    inline static std::thread::id readingThread;  // of the last file
 };
 
 TEST_F(CountedFilesTest, FileOfASceneIsReadOnceAndNotOnTheMainThread) {
-    Ship({{"words", "counted", "words.txt", "Welcome"},
-          {"Wall",
+    // `readCount` and `readingThread` are about files of the kind "counted".
+    Ship({{"words", "counted", "words.txt", "Keep out"},
+          {"Yard",
            "scene",
-           "wall.json",
+           "yard.json",
            R"({"children":[{"components":[
               {"type":"engine.test.Sign","fields":{"text":{"asset":"words"}}}]}]})",
            {"words"}}});
     Start();
 
-    // The file is read when the scene is loaded.
-    const auto scene = Catalog::OfClient().LoadScene("Wall", SceneMode::Single, /*activate=*/false);
+    const auto scene = Catalog::OfClient().LoadScene("Yard", SceneMode::Single, /*activate=*/false);
     RunUntilComplete(scene);
-    EXPECT_NE(reader, std::this_thread::get_id());
+    EXPECT_NE(readingThread, std::this_thread::get_id());
 
-    // It isn't read again when the scene is opened, nor when another asset is made from it after that.
+    // Opening the scene doesn't read the file again, nor does making a Poster from it.
     scene->Activate();
     const Asset<TextFile> text = app->GetScenes().FindFirst<Sign>()->text;
     const auto poster = Catalog::OfClient().LoadAsset<Poster>("words");
     RunUntilComplete(poster);
     EXPECT_EQ(poster->Result()->text, text);
-    EXPECT_EQ(reads, 1);
+    EXPECT_EQ(readCount, 1);
 }
 
-TEST_F(CountedFilesTest, PreloadedFileIsNotReadAgainAfterAPackageThatDoesNotReplaceIt) {
+TEST_F(CountedFilesTest, PreloadedFileIsNotReadAgainForAPackageWithoutIt) {
+    // `readCount` counts how often a file of the kind "counted" is read.
     Ship({{"Cellar", "scene", "cellar.json", "{}", {"rules"}},
           {"rules", "counted", "rules.txt", "No lights"}});
     Start();
@@ -410,10 +408,10 @@ TEST_F(CountedFilesTest, PreloadedFileIsNotReadAgainAfterAPackageThatDoesNotRepl
     RunUntilComplete(preloaded);
 
     Catalog::OfClient().Clear();
-    Catalog::OfClient().SetPackage("package", false);  // has no files
+    Catalog::OfClient().SetPackage("empty package", /*useLocal=*/false);
     RunUntilComplete(Catalog::OfClient().LoadScene("Cellar", SceneMode::Single));
 
-    EXPECT_EQ(reads, 1);
+    EXPECT_EQ(readCount, 1);
 }
 
 TEST_F(CatalogTest, AssetLoadsWithAVeryLongCycleOfDependencies) {
@@ -436,18 +434,18 @@ TEST_F(CatalogTest, AssetLoadsWithAVeryLongCycleOfDependencies) {
     EXPECT_TRUE(log.empty()) << log.front();
 }
 
-TEST_F(CatalogTest, ResourcesLoadWithoutACatalogInTheVariantForTheProfile) {
+TEST_F(CatalogTest, ResourcesNeedNoCatalogAndFollowTheProfile) {
     Write(root + "/content/resources.json",
           {{"mobile/UI/Login", "template", "login.json", R"({"name":"Phone"})"},
            {"mobile/UI/Login@headset", "template", "vr.json", R"({"name":"Headset"})"},
            {"mobile/UI/Broken", "template", "broken.json", "{"}});
     Start();        // registers the kinds of assets
-    app = nullptr;  // the catalogs end with the application
+    app = nullptr;  // destroys the catalogs
     EXPECT_EQ(Resources::Load<Template>("mobile/UI/Login")->Root().Name(), "Phone");
     Settings::Get().profile = "headset";
     EXPECT_EQ(Resources::Load<Template>("mobile/UI/Login")->Root().Name(), "Headset");
 
-    // An unknown path or a wrong type gives null. Only a damaged file is also logged.
+    // An unknown path and a wrong type give null. So does a damaged file, which is also logged.
     EXPECT_FALSE(Resources::Load<Template>("mobile/UI/Absent"));
     EXPECT_FALSE(Resources::Load<TextFile>("mobile/UI/Login"));
     EXPECT_TRUE(log.empty());

@@ -23,25 +23,26 @@ protected:
     }
     ~DownloadTest() override { app = nullptr; }
 
+    /// Ends the requests that are done, so that later ones read their files again.
+    void ReleaseLoadedTexts() { app->RunFrame(); }
+
     const std::string lamp = "light", shade = std::string(3 << 20, 's');
     outside::LocalServer server;
 };
 
-TEST_F(DownloadTest, FilesAreDownloadedOnceForTwoRequestsWithRisingProgress) {
-    Catalog& catalog = Catalog::OfSpace();
-    // The download takes several frames.
+TEST_F(DownloadTest, TwoRequestsShareADownloadWithRisingProgress) {
+    // "lamp" needs "shade", which comes so late that the download takes several frames.
     server.AddFault("/shade", {.times = 1, .late = std::chrono::milliseconds(50)});
 
-    const auto first = catalog.Download("lamp"), second = catalog.Download("lamp");
+    const auto first = Catalog::OfSpace().Download("lamp"), second = Catalog::OfSpace().Download("lamp");
     EXPECT_FALSE(first->Done());
     float progress = 0;
-    app->RunUntil(
-        [&] {
-            EXPECT_GE(first->Progress(), progress);
-            progress = first->Progress();
-            return !first->KeepWaiting() && !second->KeepWaiting();
-        },
-        1 << 30);
+    const auto areBothComplete = [&] {
+        EXPECT_GE(first->Progress(), progress);
+        progress = first->Progress();
+        return !first->KeepWaiting() && !second->KeepWaiting();
+    };
+    app->RunUntil(areBothComplete, /*frames=*/1 << 30);
 
     EXPECT_EQ(first->Status(), LoadStatus::Succeeded) << first->Error();
     EXPECT_EQ(first->Progress(), 1);
@@ -53,18 +54,17 @@ TEST_F(DownloadTest, DownloadedFilesAreKeptUntilTheyAreCleared) {
     catalog.Download("lamp")->Wait();
     EXPECT_TRUE(catalog.Download("lamp")->Done());
     EXPECT_EQ(TextOf(catalog, "lamp"), "light");
-    EXPECT_EQ(server.Requests().size(), 2u);  // "lamp" and "shade"
+    EXPECT_EQ(server.Requests().size(), 2u);  // "lamp", and "shade", which it needs
 
-    // Clear the files of the asset and of its dependencies. Both are requested again.
-    app->RunFrame();  // releases the text
+    // This clears both files, so both are requested again.
+    ReleaseLoadedTexts();
     catalog.ClearCached("lamp");
-    const auto again = catalog.Download("shade");
-    EXPECT_FALSE(again->Done());
+    const auto shadeDownload = catalog.Download("shade");
+    EXPECT_FALSE(shadeDownload->Done());
+    shadeDownload->Wait();
     EXPECT_EQ(TextOf(catalog, "lamp"), "light");
-    again->Wait();  // or it might write the file again after ClearDownloads()
     EXPECT_EQ(server.Requests().size(), 4u);
 
-    // Clear all files.
     EXPECT_TRUE(Catalog::ClearDownloads());
     EXPECT_THAT(files::List(folders::Cache()), testing::IsEmpty());
 }
@@ -75,7 +75,7 @@ TEST_F(DownloadTest, WrongOrIncompleteFileIsRefusedAndTheNextTrySucceeds) {
         std::string reason;  // a part of the error's text
     } cases[] = {
         {{.times = 1, .otherBytes = true}, "checksum"},
-        {{.times = 1, .cutAfter = 2}, ""},
+        {{.times = 1, .cutAfter = 2}, ""},  // any reason
         {{.times = 1, .status = 404}, "404"},
     };
     for (const auto& expected : cases) {
@@ -87,8 +87,7 @@ TEST_F(DownloadTest, WrongOrIncompleteFileIsRefusedAndTheNextTrySucceeds) {
         EXPECT_EQ(load->Status(), LoadStatus::Failed);
         EXPECT_THAT(load->Error(), HasSubstr("\"lamp\" can't be loaded"));
         EXPECT_THAT(load->Error(), HasSubstr(expected.reason));
-        // The error doesn't contain the address.
-        EXPECT_THAT(load->Error(), testing::Not(HasSubstr("127.0.0.1")));
+        EXPECT_THAT(load->Error(), testing::Not(HasSubstr("127.0.0.1")));  // the server's address
     }
 
     EXPECT_EQ(TextOf(Catalog::OfSpace(), "lamp"), "light");
@@ -96,9 +95,10 @@ TEST_F(DownloadTest, WrongOrIncompleteFileIsRefusedAndTheNextTrySucceeds) {
 
 TEST_F(DownloadTest, DamagedCopyInTheCacheIsDownloadedAgain) {
     EXPECT_EQ(TextOf(Catalog::OfSpace(), "lamp"), "light");
-    app->RunFrame();  // releases the text
-    const std::string copy = folders::Cache() + "/assets/" + ToHex(Sha256(lamp));
+    ReleaseLoadedTexts();
 
+    // The copy's name is the checksum of its content.
+    const std::string copy = folders::Cache() + "/assets/" + ToHex(Sha256("light"));
     files::Write(copy, "LIGHT");
 
     EXPECT_EQ(TextOf(Catalog::OfSpace(), "lamp"), "light");

@@ -11,7 +11,7 @@ using testing::HasSubstr;
 class ShipmentTest : public CatalogTest {
 protected:
     /// Runs the program. Returns whether it has succeeded. Its messages are in Messages().
-    bool Ship() {
+    bool PrepareContent() {
         const std::string program = "'" BUILD_FOLDER "/bin/ostrel-catalog'";
         std::string folders;
         for (const char* folder : {"assets", "scenes", "resources", "config"})
@@ -21,68 +21,69 @@ protected:
                0;
     }
     std::string Messages() const { return files::Read(root + "/errors"); }
-    /// Writes a source file.
-    void Put(const std::string& path, const std::string& text) {
+    void WriteSource(const std::string& path, const std::string& text) {
         files::Write(root + "/source/" + path, text);
     }
 };
 
 TEST_F(ShipmentTest, SceneLoadsWithItsAssetsAndAMissingOneIsReported) {
-    Put("scenes/Welcome.json",
-        R"({"children":[{"template":{"asset":"mobile/UI/Tips.prefab"}},{"x":{"asset":"Ghost.png"}}]})");
-    Put("assets/mobile/UI/Tips.prefab",
-        R"({"name":"Tips","components":[{"type":"engine.test.Sign","fields":{"text":{"asset":"ModelInfo.json"}}}]})");
-    Put("assets/ModelInfo.json", "[1]");
+    // The scene refers to a template, and the template to a text. There is no file "Ghost.png".
+    WriteSource("scenes/Hall.json",
+                R"({"children":[{"template":{"asset":"Board.prefab"}},{"picture":{"asset":"Ghost.png"}}]})");
+    WriteSource("assets/Board.prefab", R"({"components":[
+        {"type":"engine.test.Sign","fields":{"text":{"asset":"Greeting.txt"}}}]})");
+    WriteSource("assets/Greeting.txt", "Hello");
 
-    ASSERT_TRUE(Ship());
-    EXPECT_THAT(Messages(), HasSubstr(R"("Welcome" refers to "Ghost.png", which isn't part of the content)"));
+    ASSERT_TRUE(PrepareContent());
+    EXPECT_THAT(Messages(), HasSubstr(R"("Hall" refers to "Ghost.png", which isn't part of the content)"));
 
     Start();
-    LoadScene("Welcome", SceneMode::Single)->Wait();
-    EXPECT_EQ(app->GetScenes().FindFirst<Sign>()->text->bytes, "[1]");
+    LoadScene("Hall", SceneMode::Single)->Wait();
+    EXPECT_EQ(app->GetScenes().FindFirst<Sign>()->text->bytes, "Hello");
 }
 
 TEST_F(ShipmentTest, OtherProfilesGetTheirVariantOrElseThatOfPhones) {
-    Put("assets/mobile/UI/Tips.prefab", R"({"name":"Tips"})");
-    Put("assets/mobile/UI/Tips@headset.prefab", R"({"name":"Near"})");
-    Put("resources/mobile/UI/Login.prefab", R"({"name":"Phone"})");
-    Put("resources/mobile/UI/Login@desktop.prefab", R"({"name":"Desktop"})");
-    ASSERT_TRUE(Ship());
+    WriteSource("assets/mobile/UI/Tips.prefab", R"({"name":"Tips for phones"})");
+    WriteSource("assets/mobile/UI/Tips@headset.prefab", R"({"name":"Tips for headsets"})");
+    WriteSource("resources/mobile/UI/Login.prefab", R"({"name":"Login for phones"})");
+    WriteSource("resources/mobile/UI/Login@desktop.prefab", R"({"name":"Login for desktops"})");
+    ASSERT_TRUE(PrepareContent());
     Start();
 
-    for (const auto& [key, name] : {std::pair{"pc/UI/Tips.prefab", "Tips"}, {"vr/UI/Tips.prefab", "Near"}}) {
-        const auto view = Catalog::OfClient().LoadAsset<Template>(key);
-        view->Wait();
-        EXPECT_EQ(view->Result()->Root().Name(), name);
+    // The keys of desktops begin with "pc", and those of headsets with "vr".
+    for (const auto& [key, name] :
+         {std::pair{"pc/UI/Tips.prefab", "Tips for phones"}, {"vr/UI/Tips.prefab", "Tips for headsets"}}) {
+        const auto load = Catalog::OfClient().LoadAsset<Template>(key);
+        load->Wait();
+        EXPECT_EQ(load->Result()->Root().Name(), name);
     }
 
     Settings::Get().profile = "desktop";
-    EXPECT_EQ(Resources::Load<Template>("mobile/UI/Login")->Root().Name(), "Desktop");
+    EXPECT_EQ(Resources::Load<Template>("mobile/UI/Login")->Root().Name(), "Login for desktops");
 }
 
-TEST_F(ShipmentTest, NextRunAppliesChangesAndRemovesFilesOfTheEarlierRunOnly) {
-    Put("assets/ModelInfo.json", "[1]");
-    Put("config/envConfig.json", "old");
-    files::Write(root + "/content/config/made", "by another");
-    ASSERT_TRUE(Ship());
+TEST_F(ShipmentTest, SecondRunAppliesChangesAndRemovesOnlyFilesOfTheFirst) {
+    WriteSource("assets/ModelInfo.json", "[1]");
+    WriteSource("config/envConfig.json", "old");
+    files::Write(root + "/content/config/from-another-program", "");
+    ASSERT_TRUE(PrepareContent());
     Start();
     EXPECT_EQ(TextOf(Catalog::OfClient(), "ModelInfo.json"), "[1]");
-    EXPECT_EQ(files::Read(folders::Content() + "/config/envConfig.json"), "old");
+    EXPECT_EQ(files::Read(root + "/content/config/envConfig.json"), "old");
 
+    WriteSource("assets/ModelInfo.json", "[2]");
     files::Remove(root + "/source/config/envConfig.json");
-    Put("assets/ModelInfo.json", "[2]");
-    ASSERT_TRUE(Ship());
+    ASSERT_TRUE(PrepareContent());
 
-    // "made" stays, because it doesn't come from an earlier run.
-    EXPECT_THAT(files::List(folders::Content() + "/config"), testing::ElementsAre("made"));
     Catalog::OfClient().Clear();
     EXPECT_EQ(TextOf(Catalog::OfClient(), "ModelInfo.json"), "[2]");
+    EXPECT_THAT(files::List(root + "/content/config"), testing::ElementsAre("from-another-program"));
 }
 
-TEST_F(ShipmentTest, DamagedFileEndsTheRunWithItsName) {
-    Put("scenes/Broken.json", "{");
+TEST_F(ShipmentTest, RunFailsAndNamesTheDamagedFile) {
+    WriteSource("scenes/Broken.json", "{");
 
-    EXPECT_FALSE(Ship());
+    EXPECT_FALSE(PrepareContent());
     EXPECT_THAT(Messages(), HasSubstr("scenes/Broken.json"));
 }
 

@@ -1,3 +1,4 @@
+#include <chrono>
 #include <cmath>
 #include <thread>
 
@@ -10,6 +11,10 @@
 #include "tests/engine/scene/Recorder.h"
 
 namespace engine::test {
+
+using namespace std::chrono_literals;
+
+using Duration = std::chrono::duration<double>;
 
 /// Before each test, sound is mixed without a sound card, and nothing plays yet. Unless a test adds an
 /// AudioListener, the user hears the scene from the origin, facing along the z axis.
@@ -28,30 +33,40 @@ protected:
     }
     ~AudioTest() override {
         audio::Stop();
+        AudioListener::SetVolume(1);
         Settings::Get() = {};
     }
+    static constexpr int Rate = 48000;
+
     /// Returns a clip with a constant tone of 440 Hz.
-    static Asset<AudioClip> MakeTone(double seconds, int rate = 48000) {
-        const auto frames = static_cast<size_t>(seconds * rate);
-        std::vector<float> samples(frames);
-        for (size_t i = 0; i < frames; ++i)
-            samples[i] = std::sin(static_cast<float>(i) * 440 * 6.2832f / static_cast<float>(rate));
-        Asset<AudioClip> clip = Asset<AudioClip>::Make("Tone", frames, 1, rate);
-        clip->Write(0, samples);
+    static Asset<AudioClip> MakeTone(Duration length) {
+        std::vector<float> samples(static_cast<size_t>(length.count() * Rate));
+        for (size_t i = 0; i < samples.size(); ++i)
+            samples[i] = std::sin(static_cast<float>(i) * 440 * 6.2832f / static_cast<float>(Rate));
+        return MakeClip(samples);
+    }
+    /// Returns a silent clip of one second.
+    static Asset<AudioClip> MakeSilence() { return MakeClip(std::vector<float>(Rate)); }
+    static Asset<AudioClip> MakeClip(const std::vector<float>& samples) {
+        Asset<AudioClip> clip = Asset<AudioClip>::Make("Clip", samples.size(), /*channels=*/1, Rate);
+        clip->Write(/*frame=*/0, samples);
         return clip;
     }
-    /// Creates an object with a source that doesn't play yet.
-    static AudioSource* AddSource(Vector3 position, Asset<AudioClip> clip) {
+    /// Creates an object with a source that doesn't play yet, by default 1 m in front of the listener.
+    static AudioSource* AddSource(Asset<AudioClip> clip, Vector3 position = {0, 0, 1}) {
         SceneObject* object = SceneObject::Create("source");
         object->Transform().SetPosition(position);
         const auto source = object->AddComponent<AudioSource>();
         source->SetClip(std::move(clip));
         return source;
     }
-    /// Lets this many seconds pass, and returns how loud the sound was meanwhile.
-    Loudness MeasureLoudness(double seconds) {
+    void PassTime(Duration time) {
+        for (double t = 0; t < time.count(); t += 0.02) app.RunFrame(/*seconds=*/0.02);
+    }
+    /// Lets this time pass, and returns how loud the sound was meanwhile.
+    Loudness MeasureLoudness(Duration time) {
         audio::BeginOutputRecording();
-        for (double t = 0; t < seconds; t += 0.02) app.RunFrame(0.02);
+        PassTime(time);
         const Asset<AudioClip> heard = audio::EndOutputRecording();
         float sums[2] = {};
         for (size_t i = 0; i < heard->Samples().size(); ++i)
@@ -59,187 +74,147 @@ protected:
         return {std::sqrt(sums[0] / static_cast<float>(heard->Frames())),
                 std::sqrt(sums[1] / static_cast<float>(heard->Frames()))};
     }
-    void PassTime(double seconds) { MeasureLoudness(seconds); }
+    /// Returns the largest difference between two successive samples of an ear. A click makes a large one.
+    static float LargestStep(const AudioClip& heard) {
+        float largest = 0;
+        for (size_t i = 2; i < heard.Samples().size(); ++i)
+            largest = std::max(largest, std::abs(heard.Samples()[i] - heard.Samples()[i - 2]));
+        return largest;
+    }
 };
 
 // --- Clips
 
 TEST_F(AudioTest, NewClipIsPlayedEvenIfItHasTheAddressOfADeletedOne) {
-    AudioSource* source = AddSource({0, 0, 1}, MakeTone(0.5));
+    AudioSource* source = AddSource(MakeTone(0.5s));
     source->Play();
-    PassTime(0.1);
+    PassTime(0.1s);
     source->SetClip(nullptr);
-    PassTime(0.1);
+    PassTime(0.1s);
 
-    // The silent clip usually gets the memory of the tone. The tone must not be heard again.
-    const Asset<AudioClip> silence = Asset<AudioClip>::Make("Quiet", 48000, 1, 48000);
-    silence->Write(0, std::vector<float>(48000));
-    source->SetClip(silence);
+    // This clip usually gets the memory of the tone, which is free again.
+    source->SetClip(MakeSilence());
     source->Play();
-    EXPECT_LT(MeasureLoudness(0.2).left, 0.001f);
-}
-
-TEST_F(AudioTest, SoundWithInvalidSamplesDoesNotSilenceOtherSounds) {
-    /// Delivers samples that are far too loud, once.
-    struct TooLoud : SoundStream {
-        int Channels() const override { return 1; }
-        int Rate() const override { return 48000; }
-        bool Ended() const override { return read; }
-        size_t Read(std::span<float> samples) override {
-            std::ranges::fill(samples, 1e30f);
-            return std::exchange(read, true) ? 0 : samples.size();
-        }
-        bool read = false;
-    };
-
-    // Mark the file's integer samples as floating-point numbers. Read as such, they can have any value.
-    constexpr size_t FormatPlace = 20, BitsPlace = 34;
-    constexpr char FloatSamples = 3;
-    std::string wav = MakeTone(0.1)->ToWav();
-    wav[FormatPlace] = FloatSamples;
-    wav[BitsPlace] = 32;
-    AddSource({0, 0, 1}, AudioClip::FromWav(wav))->Play();
-    PassTime(0.2);
-    audio::Play(std::make_shared<TooLoud>());
-    PassTime(1);
-
-    AddSource({0, 0, 1}, MakeTone(1))->Play();
-    EXPECT_GT(MeasureLoudness(0.5).left, 0.1f);
+    EXPECT_LT(MeasureLoudness(0.2s).left, 0.001f);
 }
 
 TEST_F(AudioTest, ListenerVolumeAppliesUnlessTheSourceIgnoresIt) {
-    AudioSource* source = AddSource({}, MakeTone(0.1));
-    source->spatial = false;
-    source->loop = true;
+    AudioSource* source = AddSource(MakeTone(2s));
     source->Play();
-    const float loud = MeasureLoudness(0.5).left;
+    const float full = MeasureLoudness(0.5s).left;
 
     AudioListener::SetVolume(0.25f);
-    EXPECT_NEAR(MeasureLoudness(0.5).left, loud / 4, loud / 20);
+    EXPECT_NEAR(MeasureLoudness(0.5s).left / full, 0.25f, 0.05f);
     source->ignoresListenerVolume = true;
-    EXPECT_NEAR(MeasureLoudness(0.5).left, loud, loud / 20);
-    AudioListener::SetVolume(1);
+    EXPECT_NEAR(MeasureLoudness(0.5s).left / full, 1, 0.05f);
 }
 
-TEST_F(AudioTest, LoopingClipPlaysUntilAnotherOneReplacesIt) {
-    AudioSource* source = AddSource({}, MakeTone(0.1));
+TEST_F(AudioTest, ClipEndsAfterItsLength) {
+    AudioSource* source = AddSource(MakeTone(0.5s));
+    source->Play();
+    EXPECT_TRUE(source->IsPlaying());
+    PassTime(0.75s);
+    EXPECT_FALSE(source->IsPlaying());
+    EXPECT_EQ(MeasureLoudness(0.1s).left, 0);
+
+    // The next clip starts a tenth of a second before its end.
+    source->SetClip(MakeTone(1s));
+    source->SetTime(0.9f);
+    source->Play();
+    PassTime(0.2s);
+    EXPECT_FALSE(source->IsPlaying());
+}
+
+TEST_F(AudioTest, LoopingClipPlaysUntilAnEmptyOneReplacesIt) {
+    AudioSource* source = AddSource(MakeTone(0.1s));
     source->loop = true;
     source->Play();
-    PassTime(0.5);
+    PassTime(0.5s);
     EXPECT_TRUE(source->IsPlaying());
 
-    // An empty clip ends at once, although it loops.
-    source->SetClip(MakeTone(0));
+    source->SetClip(MakeTone(0s));
     EXPECT_FALSE(source->IsPlaying());
     source->Play();
-    EXPECT_FALSE(source->IsPlaying());
-
-    // A clip that starts near its end soon ends.
-    source->SetClip(MakeTone(1));
-    source->SetTime(0.9f);
-    source->loop = false;
-    source->Play();
-    PassTime(0.2);
     EXPECT_FALSE(source->IsPlaying());
 }
 
-TEST_F(AudioTest, ClipCanBeWrittenWhileItPlays) {
-    // A silent clip of one second
-    AudioSource* source = AddSource({}, Asset<AudioClip>::Make("Late", 48000, 1, 48000));
+TEST_F(AudioTest, PlayingClipGoesOnWithSamplesThatAreWrittenToIt) {
+    AudioSource* source = AddSource(MakeSilence());
     source->loop = true;
     source->Play();
-    EXPECT_EQ(MeasureLoudness(0.1).left, 0);
+    EXPECT_EQ(MeasureLoudness(0.1s).left, 0);
 
-    // The new samples are heard, and the clip goes on from where it was: 0.1 + 0.04 + 0.1 seconds.
-    source->Clip()->Write(0, std::vector<float>(48000, 0.5f));
-    PassTime(0.04);
-    EXPECT_GT(MeasureLoudness(0.1).left, 0.1f);
-    EXPECT_NEAR(source->Time(), 0.24f, 0.05f);
+    source->Clip()->Write(/*frame=*/0, std::vector<float>(Rate, 0.5f));
+    EXPECT_GT(MeasureLoudness(0.1s).left, 0.1f);
+    EXPECT_NEAR(source->Time(), 0.2f, 0.05f);
 
-    // Without the loop, it still ends after its length.
+    // The clip takes 1 second.
     source->loop = false;
-    PassTime(1);
+    PassTime(1s);
     EXPECT_FALSE(source->IsPlaying());
 }
 
 TEST_F(AudioTest, StoppedSoundFadesOutInsteadOfClicking) {
-    AudioSource* source = AddSource({0, 0, 1}, MakeTone(2));
-    // Plays the tone, calls `cut` in the middle, and returns the largest difference between two samples that
-    // follow each other. A click would be a large one.
-    const auto measureLargestStep = [&](const std::function<void()>& cut) {
+    AudioSource* source = AddSource(MakeTone(2s));
+    const auto playAndMeasureStep = [&](const std::function<void()>& interrupt) {
         source->Play();
+        PassTime(0.1s);
         audio::BeginOutputRecording();
-        for (int i = 0; i < 20; ++i) {
-            if (i == 10) cut();
-            // The length of a frame isn't a multiple of the wave's length, so each frame ends at another
-            // position in the wave.
-            app.RunFrame(0.0203);
-        }
-        const Asset<AudioClip> heard = audio::EndOutputRecording();
-        float largest = 0;
-        // Skip the beginning, where the sound starts without a fade.
-        for (size_t i = heard->Samples().size() / 4; i + 2 < heard->Samples().size(); ++i)
-            largest = std::max(largest, std::abs(heard->Samples()[i + 2] - heard->Samples()[i]));
-        return largest;
+        PassTime(0.02s);  // until the middle of a wave, where silence would begin with a click
+        interrupt();
+        PassTime(0.2s);
+        return LargestStep(*audio::EndOutputRecording());
     };
-    const float usual = measureLargestStep([] {});
-    EXPECT_GT(usual, 0);
+    const float stepOfTone = playAndMeasureStep([] {});
+    EXPECT_GT(stepOfTone, 0);
 
-    EXPECT_LT(measureLargestStep([&] { source->Stop(); }), usual * 1.1f);
+    EXPECT_LT(playAndMeasureStep([&] { source->Stop(); }), stepOfTone * 1.1f);
     EXPECT_FALSE(source->IsPlaying());
 
-    EXPECT_LT(measureLargestStep([&] { source->Owner().SetActive(false); }), usual * 1.1f);
-    EXPECT_EQ(MeasureLoudness(0.1).left, 0);
+    EXPECT_LT(playAndMeasureStep([&] { source->Owner().SetActive(false); }), stepOfTone * 1.1f);
+    EXPECT_EQ(MeasureLoudness(0.1s).left, 0);
 }
 
 // --- Places
 
 TEST_F(AudioTest, SourceIsLouderOnItsSideAndQuieterFarAway) {
-    AudioSource* source = AddSource({5, 0, 0}, MakeTone(0.5));
+    // 5 m to the right of the listener
+    AudioSource* source = AddSource(MakeTone(1s), {5, 0, 0});
     source->Play();
-    const auto [left, right] = MeasureLoudness(0.2);
+    const auto [left, right] = MeasureLoudness(0.2s);
     EXPECT_GT(right, left * 1.5f);
 
+    // 40 m to the left
     source->Transform().SetPosition({-40, 0, 0});
-    app.RunFrame(0.05);
-    const auto [farLeft, farRight] = MeasureLoudness(0.2);
+    PassTime(0.1s);
+    const auto [farLeft, farRight] = MeasureLoudness(0.2s);
     EXPECT_GT(farLeft, farRight);
     EXPECT_LT(farLeft, right / 2);
-}
-
-TEST_F(AudioTest, ClipEndsAfterItsLengthEvenWithoutASoundCard) {
-    AudioSource* source = AddSource({5, 0, 0}, MakeTone(0.5));
-    source->Play();
-    EXPECT_TRUE(source->IsPlaying());
-    PassTime(0.75);
-    EXPECT_FALSE(source->IsPlaying());
-    EXPECT_EQ(MeasureLoudness(0.1).left, 0);
 }
 
 TEST_F(AudioTest, SourceAtTheSideIsHeardWithBothEars) {
     SceneObject* ears = SceneObject::Create("ears");
     ears->AddComponent<AudioListener>();
-    AudioSource* source = AddSource({0, 0, 5}, MakeTone(2));
-    source->Play();
-    const float ahead = MeasureLoudness(0.2).left;
+    AddSource(MakeTone(2s), {0, 0, 5})->Play();
+    const float ahead = MeasureLoudness(0.2s).left;
 
     for (const float turn : {-60, -90, -120, 60, 90, 120}) {
         ears->Transform().SetEuler({0, turn, 0});
-        PassTime(0.1);
-        const auto [left, right] = MeasureLoudness(0.1);
+        PassTime(0.1s);
+        const auto [left, right] = MeasureLoudness(0.1s);
         // If the listener turns to the left, the source is on the right.
-        const auto [near, far] = turn < 0 ? std::pair(right, left) : std::pair(left, right);
-        EXPECT_GT(near, far * 2) << turn;
-        EXPECT_GT(far, ahead / 5) << turn;
+        const float nearEar = turn < 0 ? right : left, farEar = turn < 0 ? left : right;
+        EXPECT_GT(nearEar, farEar * 2) << turn;
+        EXPECT_GT(farEar, ahead / 5) << turn;
     }
 }
 
-TEST_F(AudioTest, LargeSourceIsHeardWithBothEarsUpClose) {
-    // The listener is inside the source: its middle is 3 m to the right, and its radius is 5 m.
-    AudioSource* source = AddSource({3, 0, 0}, MakeTone(0.5));
+TEST_F(AudioTest, ListenerInsideALargeSourceHearsItWithBothEars) {
+    // The middle of the source is 3 m to the right of the listener.
+    AudioSource* source = AddSource(MakeTone(0.5s), {3, 0, 0});
     source->radius = 5;
     source->Play();
-    const auto [left, right] = MeasureLoudness(0.2);
+    const auto [left, right] = MeasureLoudness(0.2s);
     EXPECT_GT(left, right / 2);
     EXPECT_GT(right, left / 2);
 }
@@ -253,60 +228,49 @@ TEST_F(AudioTest, FilterAppliesToTheSoundOfItsObjectUntilItIsRemoved) {
         void OnLeave() override { Leave(); }
         void OnSound(std::span<float> samples, int) override { std::ranges::fill(samples, 0); }
     };
-    AudioSource *near = AddSource({0, 0, 1}, MakeTone(2)), *far = AddSource({0, 0, 9}, MakeTone(2));
+    AudioSource *near = AddSource(MakeTone(2s)), *far = AddSource(MakeTone(2s), {0, 0, 9});
     SceneObject* ears = SceneObject::Create("ears");
     ears->AddComponent<AudioListener>();
     near->Play();
     far->Play();
-    const float unfiltered = MeasureLoudness(0.1).left;
+    const float both = MeasureLoudness(0.1s).left;
 
-    // A filter of the near source leaves the far one alone.
     const auto muteNear = near->Owner().AddComponent<Mute>();
-    PassTime(0.1);
-    const float rest = MeasureLoudness(0.1).left;
-    EXPECT_GT(rest, 0.001f);
-    EXPECT_LT(rest, unfiltered / 2);
+    PassTime(0.1s);
+    const float farAlone = MeasureLoudness(0.1s).left;
+    EXPECT_GT(farAlone, 0.001f);
+    EXPECT_LT(farAlone, both / 2);
 
     // A filter of the listener applies to all sound.
     const auto muteAll = ears->AddComponent<Mute>();
-    PassTime(0.02);
-    EXPECT_EQ(MeasureLoudness(0.1).left, 0);
+    PassTime(0.02s);
+    EXPECT_EQ(MeasureLoudness(0.1s).left, 0);
 
     muteAll->Remove();
     muteNear->Remove();
-    PassTime(0.4);  // skips the sound that was buffered while the filters were still there
-    EXPECT_NEAR(MeasureLoudness(0.1).left, unfiltered, unfiltered / 4);
+    PassTime(0.4s);  // longer than the muted sound that was read ahead
+    EXPECT_NEAR(MeasureLoudness(0.1s).left, both, both / 4);
 }
 
 // --- Output
 
-/// Before each test, all sound is also written to the file that Settings::heard names.
+/// Before each test, the client starts to write all sound to a file, too.
 class OutputFileTest : public AudioTest {
 protected:
-    OutputFileTest() : AudioTest(testing::TempDir() + "ostrel-heard.wav") {}
+    OutputFileTest() : AudioTest(OutputFile()) {}
+    static std::string OutputFile() { return testing::TempDir() + "ostrel-heard.wav"; }
 };
 
-TEST_F(OutputFileTest, OutputFileContainsAllSoundUntilTheEnd) {
-    const std::string file = Settings::Get().heard;
-    // Half a second of sound on the right, then half a second of silence
-    AudioSource* source = AddSource({5, 0, 0}, MakeTone(0.5));
-    source->Play();
-    const float right = MeasureLoudness(0.25).right;
-    PassTime(0.75);
+TEST_F(OutputFileTest, OutputFileContainsAllThatIsHeard) {
+    AddSource(MakeTone(0.5s), {5, 0, 0})->Play();
+    audio::BeginOutputRecording();
+    PassTime(1s);
+    const Asset<AudioClip> heard = audio::EndOutputRecording();
     audio::Stop();
 
-    const Asset<AudioClip> written = AudioClip::FromWav(files::Read(file));
-    files::Remove(file);
-    EXPECT_NEAR(written->Length(), 1, 0.03);
-
-    // The right channel of the first half is as loud in the file as it was heard.
-    const size_t half = written->Frames() / 2;
-    float sum = 0;
-    for (size_t frame = 0; frame < half; ++frame) {
-        const float sample = written->Samples()[frame * 2 + 1];
-        sum += sample * sample;
-    }
-    EXPECT_NEAR(std::sqrt(sum / static_cast<float>(half)), right, 0.01f);
+    EXPECT_NEAR(heard->Length(), 1, 0.03);
+    EXPECT_TRUE(files::Read(OutputFile()) == heard->ToWav());
+    files::Remove(OutputFile());
 }
 
 TEST_F(SceneTest, SoundCardThatAppearsLaterIsUsed) {
@@ -319,14 +283,14 @@ TEST_F(SceneTest, SoundCardThatAppearsLaterIsUsed) {
     const Logger::Sink sink =
         Logger::Shared().SetSink([&](Severity, std::string_view line) { logged.emplace_back(line); });
 
-    // In 10 seconds there are several attempts to open a card, one every 3 seconds. Only the first is logged.
+    // The client tries to open a card every 3 seconds. It logs only the first failure.
     audio::Start(app);
-    for (int i = 0; i < 100; ++i) app.RunFrame(0.1);
+    for (int i = 0; i < 100; ++i) app.RunFrame(/*seconds=*/0.1);
     EXPECT_EQ(logged.size(), 1u);
 
-    // The next attempt, within 4 seconds, succeeds. The card then fetches sound on a thread of its own.
+    // Now there is a card. It fetches sound on a thread of its own.
     files::CreateFolder(folder);
-    for (int i = 0; i < 40; ++i) app.RunFrame(0.1);
+    for (int i = 0; i < 40; ++i) app.RunFrame(/*seconds=*/0.1);
     for (int i = 0; i < 5000 && files::Size(card) == 0; ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     audio::Stop();
@@ -344,12 +308,19 @@ struct FakeStream : SoundStream {
     bool ended = false, paused = false;
     uint32_t flushCount = 0;
     float volume = 1, yaw = 0;
-    /// How many seconds the mixer has read but not played yet.
-    double ahead = 0;
+    /// How many seconds of sound the mixer has read but not played yet.
+    double secondsAhead = 0;
 
-    void Add(double seconds, float left, float right) {
-        for (auto i = static_cast<size_t>(seconds * Rate()); i > 0; --i)
+    /// Adds samples of these values.
+    void AddSound(Duration length, float left, float right) {
+        for (auto i = static_cast<size_t>(length.count() * Rate()); i > 0; --i)
             samples.insert(samples.end(), {left, right});
+    }
+    /// Drops all sound that hasn't been heard yet.
+    void Flush() {
+        samples.clear();
+        read = 0;
+        ++flushCount;
     }
     int Channels() const override { return 2; }
     int Rate() const override { return 48000; }
@@ -360,118 +331,112 @@ struct FakeStream : SoundStream {
         return count / 2;
     }
     bool Ended() const override { return ended && read == samples.size(); }
-    void OnReadAhead(double seconds) override { ahead = seconds; }
+    void OnReadAhead(double seconds) override { secondsAhead = seconds; }
     float Volume() const override { return volume; }
     float Yaw() const override { return yaw; }
     bool Paused() const override { return paused; }
     uint32_t FlushCount() const override { return flushCount; }
 };
 
-/// Before each test, a source without a position plays a stream. It has one second of sound, in the left ear
-/// only, of which 0.24 seconds have been heard.
+/// Before each test, a source without a position plays a stream. The stream has one second of sound, in the
+/// left ear only, with the value 0.5. 0.24 seconds of it have been heard.
 class SoundStreamTest : public AudioTest {
 protected:
     SoundStreamTest() {
         source->spatial = false;
         source->PlayStream(stream);
-        PassTime(0.1);  // nothing has arrived yet
-        stream->Add(1, 0.5f, 0);
-        PassTime(0.24);
+        PassTime(0.1s);  // nothing has arrived yet
+        stream->AddSound(1s, /*left=*/0.5f, /*right=*/0);
+        PassTime(0.24s);
     }
 
     const std::shared_ptr<FakeStream> stream = std::make_shared<FakeStream>();
-    AudioSource* source = AddSource({}, nullptr);
+    AudioSource* source = AddSource(nullptr);
 };
 
 TEST_F(AudioTest, StreamReplacesTheClipAndIsHeardWhenItsSoundArrives) {
-    const auto stream = std::make_shared<FakeStream>();
-    AudioSource* source = AddSource({}, MakeTone(1));
+    AudioSource* source = AddSource(MakeTone(1s));
     source->spatial = false;
     source->Play();
 
-    // The clip has ended, and the stream has no sound yet.
+    const auto stream = std::make_shared<FakeStream>();
     source->PlayStream(stream);
-    EXPECT_EQ(MeasureLoudness(0.1).left, 0);
+    EXPECT_EQ(MeasureLoudness(0.1s).left, 0);
     EXPECT_TRUE(source->IsPlaying());
 
-    stream->Add(1, 0.5f, 0);
-    PassTime(0.04);
-    EXPECT_NEAR(MeasureLoudness(0.1).left, 0.5f, 0.02f);
-    EXPECT_NEAR(MeasureLoudness(0.1).right, 0, 1e-6f);
+    stream->AddSound(1s, /*left=*/0.5f, /*right=*/0);
+    PassTime(0.04s);
+    EXPECT_NEAR(MeasureLoudness(0.1s).left, 0.5f, 0.02f);
+    EXPECT_NEAR(MeasureLoudness(0.1s).right, 0, 1e-6f);
 }
 
 TEST_F(SoundStreamTest, StreamIsReadOnlyALittleAhead) {
-    EXPECT_GT(stream->ahead, 0.1);
-    EXPECT_LT(stream->ahead, 0.35);
+    stream->AddSound(5s, /*left=*/0.5f, /*right=*/0);
+    PassTime(0.1s);
+    EXPECT_GT(stream->secondsAhead, 0.1);
+    EXPECT_LT(stream->secondsAhead, 0.35);
 }
 
-TEST_F(SoundStreamTest, PausedStreamIsSilentAndKeepsWhatWasReadAhead) {
-    const double ahead = stream->ahead;
+TEST_F(SoundStreamTest, PauseAndVolumeOfAStreamApplyAtOnce) {
+    const double before = stream->secondsAhead;
     stream->paused = true;
-    PassTime(0.04);
-    EXPECT_EQ(MeasureLoudness(0.5).left, 0);
-    EXPECT_NEAR(stream->ahead, ahead, 0.021);  // the length of a frame
+    PassTime(0.04s);
+    EXPECT_EQ(MeasureLoudness(0.5s).left, 0);
+    // What was read ahead isn't lost. One more frame may have been heard.
+    EXPECT_NEAR(stream->secondsAhead, before, 0.021);
 
     stream->paused = false;
-    PassTime(0.04);
-    EXPECT_NEAR(MeasureLoudness(0.1).left, 0.5f, 0.02f);
-}
+    PassTime(0.04s);
+    EXPECT_NEAR(MeasureLoudness(0.1s).left, 0.5f, 0.02f);
 
-TEST_F(SoundStreamTest, VolumeAlsoAppliesToWhatWasReadAhead) {
     stream->volume = 0.5f;
-    PassTime(0.04);
-    EXPECT_NEAR(MeasureLoudness(0.1).left, 0.25f, 0.02f);
+    PassTime(0.04s);
+    EXPECT_NEAR(MeasureLoudness(0.1s).left, 0.25f, 0.02f);
 }
 
-TEST_F(SoundStreamTest, FlushDropsWhatWasReadAhead) {
-    // As after a seek: the old sound was on the left, the new one is on the right.
-    stream->samples.clear();
-    stream->read = 0;
-    ++stream->flushCount;
-    stream->Add(0.5, 0, 0.5f);
-    PassTime(0.04);
-    EXPECT_NEAR(MeasureLoudness(0.1).left, 0, 1e-6f);
+TEST_F(SoundStreamTest, FlushedStreamGoesOnWithNewSoundAtOnce) {
+    // Until now, its sound was on the left.
+    stream->Flush();
+    stream->AddSound(0.5s, /*left=*/0, /*right=*/0.5f);
+    PassTime(0.04s);
+    const auto [left, right] = MeasureLoudness(0.1s);
+    EXPECT_NEAR(left, 0, 1e-6f);
+    EXPECT_GT(right, 0.1f);
 }
 
 TEST_F(SoundStreamTest, SourceStopsPlayingWhenTheStreamHasEnded) {
-    stream->ended = true;
-    PassTime(1);  // 0.76 seconds were left
+    stream->ended = true;  // no more sound will arrive
+    PassTime(1s);          // longer than the rest of the sound
     EXPECT_FALSE(source->IsPlaying());
 }
 
 TEST_F(AudioTest, StreamThatIsCutOffFadesOutInsteadOfClicking) {
     const auto stream = std::make_shared<FakeStream>();
-    stream->Add(1, 0.5f, 0.5f);
+    stream->AddSound(1s, /*left=*/0.5f, /*right=*/0.5f);
     audio::Play(stream);
-    EXPECT_GT(MeasureLoudness(0.1).left, 0.1f);
+    EXPECT_GT(MeasureLoudness(0.1s).left, 0.1f);
 
-    // A stream that was flushed and has ended was stopped early.
     audio::BeginOutputRecording();
+    stream->Flush();
     stream->ended = true;
-    stream->read = stream->samples.size();
-    ++stream->flushCount;
-    for (int i = 0; i < 5; ++i) app.RunFrame(0.02);
+    PassTime(0.1s);
     const Asset<AudioClip> heard = audio::EndOutputRecording();
 
-    // Without a fade, there would be a step from 0.5 to 0 between two samples of a channel.
-    float largestStep = 0;
-    for (size_t i = 2; i < heard->Samples().size(); ++i)
-        largestStep = std::max(largestStep, std::abs(heard->Samples()[i] - heard->Samples()[i - 2]));
-    EXPECT_LT(largestStep, 0.05f);
+    // Without a fade, there would be a step from 0.5 to 0.
+    EXPECT_LT(LargestStep(*heard), 0.05f);
     EXPECT_EQ(heard->Samples().back(), 0);
 }
 
-TEST_F(AudioTest, StreamWithoutAPositionTurnsAroundTheListener) {
+TEST_F(AudioTest, YawOfAStreamTurnsItToTheLeft) {
     const auto stream = std::make_shared<FakeStream>();
-    stream->Add(10, 0.5f, 0.5f);
+    stream->AddSound(10s, /*left=*/0.5f, /*right=*/0.5f);
     audio::Play(stream);
 
-    // The stream is turned to the left by the angle.
     const std::pair<float, std::string> turns[] = {{0, "both"}, {90, "left"}, {270, "right"}};
     for (const auto& [yaw, expected] : turns) {
         stream->yaw = yaw;
-        PassTime(0.1);
-        const auto [left, right] = MeasureLoudness(0.1);
+        PassTime(0.1s);
+        const auto [left, right] = MeasureLoudness(0.1s);
         std::string louder = "both";
         if (right > left * 1.5f) louder = "right";
         if (left > right * 1.5f) louder = "left";
@@ -481,36 +446,59 @@ TEST_F(AudioTest, StreamWithoutAPositionTurnsAroundTheListener) {
 
 TEST_F(AudioTest, StreamHasNoGapInALongFrame) {
     const auto stream = std::make_shared<FakeStream>();
-    stream->Add(10, 0.5f, 0.5f);
-    stream->yaw = 270;  // on the right
+    stream->AddSound(10s, /*left=*/0.5f, /*right=*/0.5f);
     audio::Play(stream);
-    PassTime(0.2);
+    PassTime(0.2s);
 
     audio::BeginOutputRecording();
-    app.RunFrame(0.33);
+    app.RunFrame(/*seconds=*/0.33);
     const Asset<AudioClip> heard = audio::EndOutputRecording();
 
-    // Half of the samples belong to the left ear, which may hear nothing. With a gap, more would be silent.
-    size_t silent = 0;
-    for (const float sample : heard->Samples()) silent += std::abs(sample) < 1e-3f;
-    EXPECT_LT(silent, heard->Samples().size() * 3 / 4);
-    EXPECT_GT(std::abs(heard->Samples().back()), 0.01f);
+    float quietest = 1;
+    for (const float sample : heard->Samples()) quietest = std::min(quietest, std::abs(sample));
+    EXPECT_GT(quietest, 0.01f);
+}
+
+TEST_F(AudioTest, InvalidSamplesDoNotSilenceLaterSounds) {
+    // Change the header of a WAV file, so that its integers are read as floating-point numbers. Many of those
+    // are huge or not numbers at all.
+    constexpr size_t SampleFormat = 20, BitsPerSample = 34;  // offsets in the header
+    std::string wav = MakeTone(0.1s)->ToWav();
+    wav[SampleFormat] = 3;  // floating-point numbers
+    wav[BitsPerSample] = 32;
+    AddSource(AudioClip::FromWav(wav))->Play();
+    PassTime(0.2s);
+
+    // Samples of a stream should be between -1 and 1, too.
+    const auto stream = std::make_shared<FakeStream>();
+    stream->AddSound(0.1s, /*left=*/1e30f, /*right=*/1e30f);
+    stream->ended = true;
+    audio::Play(stream);
+    PassTime(1s);
+
+    AddSource(MakeTone(1s))->Play();
+    EXPECT_GT(MeasureLoudness(0.5s).left, 0.1f);
 }
 
 // --- WAV files
 
-/// Returns a WAV file with three frames of two channels.
+/// Three frames of two channels
+const std::vector<float> WavSamples = {0, 0.5f, -0.5f, 1, -1, 0.25f};
+
+/// Returns a WAV file with WavSamples.
 std::string MakeWav() {
-    AudioClip clip("c", 3, 2, 8000);
-    clip.Write(0, std::vector<float>{0, 0.5f, -0.5f, 1, -1, 0.25f});
+    AudioClip clip("clip", /*frames=*/3, /*channels=*/2, /*rate=*/8000);
+    clip.Write(/*frame=*/0, WavSamples);
     return clip.ToWav();
 }
 
 TEST(AudioClipTest, ClipIsReadBackFromItsWavFile) {
     const Asset<AudioClip> clip = AudioClip::FromWav(MakeWav());
+
     EXPECT_EQ(clip->Channels(), 2);
     EXPECT_EQ(clip->Frames(), 3u);
-    EXPECT_NEAR(clip->Samples()[2], -0.5f, 1e-3);
+    const std::vector<float> samples(clip->Samples().begin(), clip->Samples().end());
+    EXPECT_THAT(samples, testing::Pointwise(testing::FloatNear(1e-3f), WavSamples));
 }
 
 TEST(AudioClipTest, IncompleteWavHeaderCausesNoOtherErrorThanInvalidArgument) {
@@ -520,7 +508,7 @@ TEST(AudioClipTest, IncompleteWavHeaderCausesNoOtherErrorThanInvalidArgument) {
         try {
             AudioClip::FromWav(bytes.substr(0, size));
         } catch (const InvalidArgumentError&) {
-            // Any other exception would end the test.
+            // Any other exception fails the test.
         }
     }
     EXPECT_THROW(AudioClip::FromWav("RIFF"), InvalidArgumentError);
@@ -552,11 +540,11 @@ TEST(AudioClipTest, WavFileWithAFormatThatCannotBePlayedIsRefused) {
 struct FakeMicrophone : MicrophoneDevice {
     bool connected = true, refuses = false;
     /// How often Begin() has succeeded without a call of End() since.
-    int running = 0;
+    int openCount = 0;
     std::string Name() const override { return "fake"; }
     int HighestRate() const override { return 16000; }
-    bool Begin(int) override { return !refuses && ++running; }
-    void End() override { --running; }
+    bool Begin(int) override { return !refuses && ++openCount; }
+    void End() override { --openCount; }
     bool IsConnected() const override { return connected; }
     void Read(double seconds, std::vector<float>& samples) override {
         samples.insert(samples.end(), static_cast<size_t>(seconds * 16000 + 0.5), 0.5f);
@@ -569,41 +557,45 @@ protected:
     MicrophoneTest() { Microphone::SetDevices({device}); }
     ~MicrophoneTest() override { Microphone::SetDevices({}); }
 
+    /// Starts to record 8000 samples per second from the first microphone. Starts over after each second.
+    static std::shared_ptr<Recording> Record() {
+        return Microphone::Open(/*name=*/"", /*loop=*/true, /*seconds=*/1, /*rate=*/8000);
+    }
+
     const std::shared_ptr<FakeMicrophone> device = std::make_shared<FakeMicrophone>();
 };
 
 TEST_F(MicrophoneTest, MicrophoneThatRefusedToOpenCanBeOpenedLater) {
     device->refuses = true;
-    EXPECT_EQ(Microphone::Open("", /*loop=*/true, 1, 48000), nullptr);
+    EXPECT_EQ(Record(), nullptr);
 
     device->refuses = false;
-    const auto recording = Microphone::Open("", /*loop=*/true, 1, 8000);
+    const auto recording = Record();
     EXPECT_NE(recording, nullptr);
-    EXPECT_EQ(device->running, 1);
+    EXPECT_EQ(device->openCount, 1);
 }
 
 TEST_F(MicrophoneTest, TwoRecordingsOfOneMicrophoneHaveTheirOwnRateAndEnd) {
-    // Both clips last 1 second. An empty name stands for the first microphone.
-    const auto looping = Microphone::Open("", /*loop=*/true, 1, 8000),
-               whole = Microphone::Open("fake", /*loop=*/false, 1, 16000);
-    for (int i = 0; i < 12; ++i) Microphone::Update(0.1);
-    EXPECT_EQ(device->running, 1);
+    const auto looping = Record(),
+               whole = Microphone::Open(device->Name(), /*loop=*/false, /*seconds=*/1, /*rate=*/16000);
+    for (int i = 0; i < 12; ++i) Microphone::Update(/*seconds=*/0.1);
+    EXPECT_EQ(device->openCount, 1);
 
-    // After 1.2 seconds, the first clip has begun again, and is at 0.2 seconds.
-    EXPECT_NEAR(static_cast<double>(looping->Position()), 1600, 2);
+    // The first recording has 8000 samples per second, and has started over after 1 second.
+    EXPECT_NEAR(static_cast<double>(looping->Position()), 0.2 * 8000, 2);
     // The second one has stopped, because it's full.
     EXPECT_FALSE(whole->Running());
     EXPECT_EQ(whole->Position(), 16000u);
-    EXPECT_EQ(whole->Clip()->Samples()[15999], 0.5f);
+    EXPECT_EQ(whole->Clip()->Samples()[15999], 0.5f);  // the microphone delivers this value all the time
 }
 
 TEST_F(MicrophoneTest, RecordingEndsWhenTheMicrophoneIsUnplugged) {
-    const auto recording = Microphone::Open("", /*loop=*/true, 1, 8000);
-    Microphone::Update(0.1);
+    const auto recording = Record();
+    Microphone::Update(/*seconds=*/0.1);
     device->connected = false;
-    Microphone::Update(0.1);
+    Microphone::Update(/*seconds=*/0.1);
     EXPECT_FALSE(recording->Running());
-    EXPECT_EQ(device->running, 0);
+    EXPECT_EQ(device->openCount, 0);
     EXPECT_TRUE(Microphone::Devices().empty());
 }
 

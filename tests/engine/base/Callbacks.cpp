@@ -13,12 +13,12 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
 
 struct Lamp : Object {
     ~Lamp() override = default;
-    void Note(int value) { values.push_back(value); }
-    int Count() const { return static_cast<int>(values.size()); }
+    void AddValue(int value) { values.push_back(value); }
+    void RemoveValue(int value) { std::erase(values, value); }
+    int CountValues() const { return static_cast<int>(values.size()); }
     using Object::InvalidateRefs;
     std::vector<int> values;
 };
@@ -35,38 +35,31 @@ struct LogLines {
 };
 
 TEST(Ref, RefToDestroyedObjectIsNullButKeepsItsId) {
-    auto first = std::make_unique<Lamp>();
-    const Ref<Lamp> ref(first.get());
-    const Ref<Object> base = ref;
-    const std::unordered_map<Ref<Object>, int> byObject{{base, 7}};
-    const int id = first->InstanceId();
+    auto lamp = std::make_unique<Lamp>();
+    const int id = lamp->InstanceId();
+    const Ref<Lamp> ref(lamp.get());
+    const Ref<Object> objectRef = ref;
+    const std::unordered_map<Ref<Object>, std::string> names{{objectRef, "old lamp"}};
 
     // An object ends in two steps: its Refs become null, and later its memory is freed.
-    first->InvalidateRefs();
+    lamp->InvalidateRefs();
     EXPECT_FALSE(ref);
     EXPECT_TRUE(ref == nullptr);
-    first.reset();
+    lamp.reset();
 
-    // `second` may get the memory and the lifetime record of the destroyed object. No Ref may refer to it.
-    const Lamp second;
-    EXPECT_EQ(base.Get(), nullptr);
-    EXPECT_FALSE(ref == &second);
-    EXPECT_NE(second.InstanceId(), id);
+    // A new object may get the same memory. Still, no old Ref refers to it.
+    const auto newLamp = std::make_unique<Lamp>();
+    EXPECT_EQ(objectRef.Get(), nullptr);
+    EXPECT_FALSE(ref == newLamp.get());
+    EXPECT_NE(newLamp->InstanceId(), id);
+
+    // Maps compare Refs by their id, so they still find the entry of the destroyed object.
+    EXPECT_EQ(ref.Id(), id);
+    EXPECT_EQ(names.at(ref), "old lamp");
 
     EXPECT_TRUE(ref.WasSet());
-    EXPECT_EQ(ref.Id(), id);
-    EXPECT_EQ(byObject.at(ref), 7);
     EXPECT_FALSE(Ref<Lamp>().WasSet());
 }
-
-/// An interface that a Bulb implements. It isn't an Object itself.
-struct Shining {
-    virtual ~Shining() = default;
-    virtual int Watts() const = 0;
-};
-struct Bulb final : Lamp, Shining {
-    int Watts() const override { return 40; }
-};
 
 /// Returns the text of the EmptyReferenceError that `use` throws, or "no error".
 template <typename Use>
@@ -80,7 +73,14 @@ std::string ErrorOf(Use&& use) {
 }
 
 TEST(EmptyReferenceError, NamesTheTypeOfTheNullReference) {
-    // A Ref to an interface of an object that is destroyed
+    // A Ref to an interface of a destroyed object
+    struct Shining {
+        virtual ~Shining() = default;
+        virtual int Watts() const = 0;
+    };
+    struct Bulb final : Lamp, Shining {
+        int Watts() const override { return 40; }
+    };
     auto bulb = std::make_unique<Bulb>();
     const Ref<Shining> shining(bulb.get());
     EXPECT_EQ(shining->Watts(), 40);
@@ -89,8 +89,8 @@ TEST(EmptyReferenceError, NamesTheTypeOfTheNullReference) {
     EXPECT_THAT(ErrorOf([&] { return shining->Watts(); }), HasSubstr("Shining"));
 
     // A look-up that has found nothing
-    const Maybe<Lamp> nobody;
-    EXPECT_THAT(ErrorOf([&] { nobody->Note(1); }), HasSubstr("Lamp"));
+    const Maybe<Lamp> notFound;
+    EXPECT_THAT(ErrorOf([&] { notFound->AddValue(1); }), HasSubstr("Lamp"));
 
     // The handle of a destroyed asset
     Asset<std::string> text = Asset<std::string>::Make("tea");
@@ -98,28 +98,29 @@ TEST(EmptyReferenceError, NamesTheTypeOfTheNullReference) {
     EXPECT_THAT(ErrorOf([&] { return text->size(); }), HasSubstr("string"));
 }
 
-TEST(Delegate, OfAMethodEqualsOneOfTheSameObjectAndMethod) {
+TEST(Delegate, DelegatesOfTheSameMethodAndObjectAreEqual) {
     Lamp a, b;
-    const Delegate<void(int)> note(&a, &Lamp::Note);
+    const Delegate<void(int)> addToA(&a, &Lamp::AddValue);
 
-    EXPECT_TRUE(note == Delegate<void(int)>(&a, &Lamp::Note));
-    EXPECT_FALSE(note == Delegate<void(int)>(&b, &Lamp::Note));
-    EXPECT_FALSE(note == nullptr);
+    EXPECT_TRUE(addToA == Delegate<void(int)>(&a, &Lamp::AddValue));
+    EXPECT_FALSE(addToA == Delegate<void(int)>(&b, &Lamp::AddValue));
+    EXPECT_FALSE(addToA == Delegate<void(int)>(&a, &Lamp::RemoveValue));
+    EXPECT_FALSE(addToA == nullptr);
 }
 
-TEST(Delegate, OfALambdaEqualsOnlyItsCopies) {
+TEST(Delegate, DelegateOfALambdaEqualsOnlyItsCopies) {
     const Delegate<void(int)> lambda([](int) {}), copy = lambda;
 
     EXPECT_TRUE(lambda == copy);
     EXPECT_FALSE(lambda == Delegate<void(int)>([](int) {}));
 }
 
-TEST(Delegate, EmptyOneReturnsTheDefaultValue) { EXPECT_EQ(Delegate<int()>()(), 0); }
+TEST(Delegate, EmptyDelegateReturnsTheDefaultValue) { EXPECT_EQ(Delegate<int()>()(), 0); }
 
-TEST(Delegate, ReturnsTheDefaultValueOnceItsOwnerIsDestroyed) {
+TEST(Delegate, DelegateOfADestroyedOwnerReturnsTheDefaultValue) {
     auto lamp = std::make_unique<Lamp>();
-    lamp->Note(1);
-    const Delegate<int()> method(lamp.get(), &Lamp::Count), lambda(lamp.get(), [] { return 5; });
+    lamp->AddValue(7);
+    const Delegate<int()> method(lamp.get(), &Lamp::CountValues), lambda(lamp.get(), [] { return 5; });
     EXPECT_EQ(method(), 1);
     EXPECT_EQ(lambda(), 5);
 
@@ -131,17 +132,18 @@ TEST(Delegate, ReturnsTheDefaultValueOnceItsOwnerIsDestroyed) {
     EXPECT_TRUE(lambda.Expired());
 }
 
-TEST(Delegate, KeepsASharedOwnerAliveUntilTheCallHasEnded) {
-    auto cup = std::make_shared<std::string>("tea");
-    const Delegate<size_t()> size(cup, [&, text = cup.get()] {
-        cup.reset();  // the last pointer outside the delegate
-        return text->size();
+TEST(Delegate, DelegateKeepsASharedOwnerAliveDuringTheCall) {
+    auto text = std::make_shared<std::string>("tea");
+    const Delegate<size_t()> length(text, [&text, owner = text.get()] {
+        text.reset();  // the last pointer outside the delegate
+        return owner->size();
     });
 
-    EXPECT_EQ(size(), 3u);  // the length of "tea"
+    EXPECT_EQ(length(), 3u);
 
-    EXPECT_EQ(size(), 0u);
-    EXPECT_TRUE(size.Expired());
+    // The text was destroyed after that call.
+    EXPECT_TRUE(length.Expired());
+    EXPECT_EQ(length(), 0u);
 }
 
 TEST(Event, HandlerIsRemovedOnceItsOwnerIsDestroyed) {
@@ -168,30 +170,31 @@ TEST(Event, HandlersOfDestroyedOwnersDontPileUpInAnEventThatIsNeverRaised) {
 }
 
 TEST(Event, HandlersAreCalledInOrderUntilTheyAreRemovedOrReplaced) {
-    std::vector<int> calls;
-    const Delegate<void()> one([&] { calls.push_back(1); }), two([&] { calls.push_back(2); });
+    std::string calls;
+    const Delegate<void()> a([&] { calls += 'a'; }), b([&] { calls += 'b'; });
     Event<> event;
-    event += one;
-    event += two;
-    event += one;
+    event += a;
+    event += b;
+    event += a;
     event += nullptr;  // adds nothing
 
-    event -= one;    // removes the equal handler that was added last
-    event -= [] {};  // equals no handler, so it removes nothing
+    event -= a;      // removes the one that was added last
+    event -= [] {};  // removes nothing, because it's a new handler
     event.Raise();
-    EXPECT_THAT(calls, ElementsAre(1, 2));
+    EXPECT_EQ(calls, "ab");
 
-    event = two;  // replaces all handlers
+    event = b;  // replaces all handlers
     calls.clear();
     event.Raise();
-    EXPECT_THAT(calls, ElementsAre(2));
+    EXPECT_EQ(calls, "b");
 
     event.Clear();
+    calls.clear();
     event.Raise();
-    EXPECT_THAT(calls, ElementsAre(2));
+    EXPECT_EQ(calls, "");
 }
 
-TEST(Event, HandlersThatAreAddedOrRemovedDuringARaiseCountFromTheNextOne) {
+TEST(Event, ChangesDuringARaiseTakeEffectInTheNextOne) {
     std::vector<std::string> calls;
     Event<> event;
     const Delegate<void()> added([&] { calls.push_back("added"); });
@@ -257,6 +260,7 @@ TEST(Event, ReplacedSubscriptionRemovesItsHandlerButNotFromACopyOfTheEvent) {
     Subscription subscription = event.Subscribe([] {});
     const Event<> copy = event;
 
+    // Assigning the new subscription destroys the old one.
     subscription = event.Subscribe([] {});
 
     EXPECT_EQ(event.Count(), 1u);  // only the new handler
@@ -296,14 +300,10 @@ TEST(SharedEvent, MayBeChangedAndRaisedByManyThreadsAtOnce) {
     // A thread's handler is called by its own thread, and sometimes also by the others.
     EXPECT_GE(ownCalls, Threads * Rounds);
 
-    // All handlers of the threads are removed by now.
-    ownCalls = 0;
-    event.Raise(0);
-    EXPECT_EQ(ownCalls, 0);
+    EXPECT_EQ(event.Snapshot().Count(), 1u);  // only the common handler is left
 }
 
-/// Passes if Clear() returns. If the event were still locked while it destroys the handler, the handler's
-/// destructor would block forever.
+/// Passes if Clear() doesn't block forever.
 TEST(SharedEvent, HandlersDestructorMayChangeTheEvent) {
     struct ChangesEventAtEnd {
         ~ChangesEventAtEnd() { event -= nullptr; }

@@ -19,6 +19,7 @@ TEST(Crypto, GivesThePublishedResultsForKnownInputs) {
     const std::string quick = "The quick brown fox jumps over the lazy dog";
     const std::string aesKey = FromHex("000102030405060708090a0b0c0d0e0f");
     const std::string aesBlock = FromHex("00112233445566778899aabbccddeeff");
+    const std::string desKey = FromHex("0123456789abcdef"), zeroVector(8, '\0');
     const struct {
         const char* what;
         std::string answer, expected;
@@ -28,12 +29,10 @@ TEST(Crypto, GivesThePublishedResultsForKnownInputs) {
         {"SHA-256", ToHex(Sha256("abc")), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad"},
         {"HMAC", ToHex(HmacSha256("key", quick)),
          "f7bc83f430538424b13298e6aa6fb143ef4d59a14946175997479dbc2d1a3cd8"},
-        // A block of padding follows the block that is checked here.
+        // A block of padding follows the encrypted block. It isn't part of the published result.
         {"AES block", ToHex(EncryptAesEcb(aesBlock, aesKey)).substr(0, 32),
          "69c4e0d86a7b0430d8cdb78070b4c55a"},
-        {"DES block",
-         ToHex(EncryptDesCbc("Now is t", FromHex("0123456789abcdef"), std::string(8, '\0'))).substr(0, 16),
-         "3fa40e8a984d4815"},
+        {"DES block", ToHex(EncryptDesCbc("Now is t", desKey, zeroVector)).substr(0, 16), "3fa40e8a984d4815"},
         {"Base64 of 0 bytes", ToBase64(""), ""},
         {"Base64 of 1 byte", ToBase64("f"), "Zg=="},
         {"Base64 of 2 bytes", ToBase64("fo"), "Zm8="},
@@ -71,10 +70,11 @@ TEST(Crypto, GUnzipJoinsSeveralFiles) { EXPECT_EQ(GUnzip(GZip("one ") + GZip("tw
 TEST(Crypto, GUnzipRefusesDamagedDataAndMoreBytesThanAllowed) {
     const std::string packed = GZip(std::string(100000, 'a'));
 
-    EXPECT_EQ(GUnzip(packed, 100000).size(), 100000u);
-    EXPECT_THROW(GUnzip(packed, 99999), CryptoError);
+    EXPECT_EQ(GUnzip(packed, /*limit=*/100000).size(), 100000u);
+    EXPECT_THROW(GUnzip(packed, /*limit=*/99999), CryptoError);
 
-    EXPECT_THROW(GUnzip(packed.substr(0, packed.size() - 1)), CryptoError);
+    const std::string withoutLastByte = packed.substr(0, packed.size() - 1);
+    EXPECT_THROW(GUnzip(withoutLastByte), CryptoError);
     EXPECT_THROW(GUnzip("plain"), CryptoError);
     EXPECT_THROW(GUnzip(""), CryptoError);
 }
@@ -90,8 +90,9 @@ TEST(Crypto, EncryptionRefusesAKeyOrVectorOfAWrongLength) {
 TEST(Crypto, DecryptionRefusesBytesThatWereNotEncrypted) {
     const std::string aesKey(16, 'k');
 
-    EXPECT_THROW(DecryptAesEcb("not whole blocks", aesKey), CryptoError);  // 16 bytes: one block
+    // Encrypted data consists of whole blocks of 16 bytes, and ends in padding.
     EXPECT_THROW(DecryptAesEcb("half a block", aesKey), CryptoError);
+    EXPECT_THROW(DecryptAesEcb("these 16 letters", aesKey), CryptoError);  // a whole block, without padding
 }
 
 TEST(Crypto, HasherCanBeFinishedOnlyOnce) {
@@ -112,9 +113,9 @@ std::string WriteKey(EVP_PKEY* pair, Function function) {
 
 TEST(Crypto, PrivateRsaKeyDecryptsWhatThePublicOneEncrypted) {
     EVP_PKEY* pair = EVP_RSA_gen(1024);
-    const std::string publicFile = WriteKey(pair, i2d_PUBKEY), privateFile = WriteKey(pair, i2d_PrivateKey);
+    const std::string publicData = WriteKey(pair, i2d_PUBKEY), privateData = WriteKey(pair, i2d_PrivateKey);
     EVP_PKEY_free(pair);
-    const RsaKey publicKey = ReadRsaPublicKey(publicFile), privateKey = ReadRsaPrivateKey(privateFile);
+    const RsaKey publicKey = ReadRsaPublicKey(publicData), privateKey = ReadRsaPrivateKey(privateData);
 
     // The longest text that fits in one block: the 128 bytes of the key, less 11 bytes of padding.
     const std::string longest(117, 'x');
@@ -127,8 +128,8 @@ TEST(Crypto, PrivateRsaKeyDecryptsWhatThePublicOneEncrypted) {
     // Data of a wrong length and wrong or missing keys are refused.
     EXPECT_THROW(EncryptRsa(longest + "x", publicKey), CryptoError);
     EXPECT_THROW(DecryptRsa("short", privateKey), CryptoError);
-    EXPECT_THROW(EncryptRsa("a", {}), CryptoError);
-    EXPECT_EQ(ReadRsaPrivateKey(publicFile), nullptr);
+    EXPECT_THROW(EncryptRsa("a", /*key=*/nullptr), CryptoError);
+    EXPECT_EQ(ReadRsaPrivateKey(publicData), nullptr);
 }
 
 }  // namespace

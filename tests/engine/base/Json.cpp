@@ -26,17 +26,17 @@ TEST(JsonData, ParsedValueHasItsKindAndIsWrittenBack) {
     const struct {
         const char* text;
         JsonData::Kind kind;
-        const char* asString;  // ToString()
-        const char* written;   // Write()
+        const char* asString;  // ToString(): the plain value, for people
+        const char* written;   // Write(): JSON
     } cases[] = {
-        // Whole numbers: the largest Int, the smallest Long, both ends of the Longs, and one too large for
-        // them
+        // Whole numbers are an Int up to 32 bits, a Long up to 64 bits, and otherwise a Double.
         {"2147483647", Int, "2147483647", "2147483647"},
         {"2147483648", Long, "2147483648", "2147483648"},
         {"-9223372036854775808", Long, "-9223372036854775808", "-9223372036854775808"},
         {"18446744073709551615", Long, "18446744073709551615", "18446744073709551615"},
         {"18446744073709551616", Double, "1.8446744073709552E+19", "1.8446744073709552E+19"},
-        // Numbers with a fraction or an exponent stay Doubles, even if their value is whole.
+        // Numbers with a fraction or an exponent are Doubles, even if their value is whole. Then Write() adds
+        // ".0", so that they are read as Doubles again.
         {"12.9", Double, "12.9", "12.9"},
         {"1.0", Double, "1", "1.0"},
         {"1e2", Double, "100", "100.0"},
@@ -63,23 +63,20 @@ TEST(JsonData, ParsedValueHasItsKindAndIsWrittenBack) {
 TEST(JsonData, WritesTextThatGivesTheSameDataAgain) {
     JsonData json;
     json["float"] = 0.1f;
-    json["long"] = "欧斯楚 a\"longer text\\ with \x1F\x7F signs\t\t in it\n";
-    // Not UTF-8, so the byte is replaced by U+FFFD.
+    json["text"] = "欧斯楚 a\"longer text\\ with\t\t signs in it\n";
+    json["control"] = "JSON must escape \x1F but not \x7F";
     json["damaged"] =
         "a\xFF"
         "b";
-    // JSON has no NaN, so it's written as null.
-    json["none"] = std::numeric_limits<double>::quiet_NaN();
+    json["nan"] = std::numeric_limits<double>::quiet_NaN();
     json["id"] = std::numeric_limits<uint64_t>::max();
     json["inner"]["list"].Add(1);
     json["inner"]["list"].Add(true);
-    json["inner"]["list"][0] = -1;
+    json["inner"]["list"][0] = -1;  // replaces the 1
 
-    const std::string text = R"({"float":0.1,"long":"欧斯楚 a\"longer text\\ with \u001f)"
-                             "\x7F"
-                             R"( signs\t\t in it\n",)"
-                             "\"damaged\":\"a\uFFFDb\",\"none\":null,\"id\":18446744073709551615,\"inner\":{"
-                             "\"list\":[-1,true]}}";
+    const std::string text = R"({"float":0.1,"text":"欧斯楚 a\"longer text\\ with\t\t signs in it\n",)"
+                             "\"control\":\"JSON must escape \\u001f but not \x7F\",\"damaged\":\"a\uFFFDb\","
+                             R"("nan":null,"id":18446744073709551615,"inner":{"list":[-1,true]}})";
     EXPECT_EQ(json.Write(), text);
     EXPECT_EQ(JsonData::Parse(text).Write(), text);
 }
@@ -89,6 +86,7 @@ TEST(JsonData, AccessThrowsForAnAbsentElementAndForAMemberOfANumberOrList) {
 
     EXPECT_EQ(JsonErrorOf([&] { json["list"][2]; }), "the array has no element 2");
     EXPECT_EQ(JsonErrorOf([&] { json.At("absent"); }), "\"absent\" is missing");
+    // "id" is a number and "empty" a list, so neither can have a member "x".
     EXPECT_NE(JsonErrorOf([&] { json["id"]["x"]; }), "");
     EXPECT_NE(JsonErrorOf([&] { json.At("empty").GetValue("x", 5); }), "");
 }
@@ -100,56 +98,62 @@ TEST(JsonData, GetValueConvertsAnyValueToTheTypeOfTheFallback) {
     const struct {
         const char* key;
         // The results for the fallbacks 5, int64_t(5), true, 5.0f and "5"
-        int32_t number;
-        int64_t wide;
-        bool flag;
-        float fraction;
-        const char* text;
+        int32_t asInt;
+        int64_t asLong;
+        bool asBool;
+        float asFloat;
+        const char* asText;
     } cases[] = {
         {"text12", 12, 12, false, 12, " 12 "},
-        {"float", 12, 12, false, 12.9f, "12.9"},
+        {"float", 12, 12, false, 12.9f, "12.9"},  // whole numbers lose the fraction
         // Only a null and an absent key give the fallback.
         {"null", 5, 5, true, 5, "5"},
         {"absent", 5, 5, true, 5, "5"},
-        // What can't be converted, or doesn't fit, gives 0 or false.
-        {"abc", 0, 0, false, 0, "abc"},
-        {"big", 0, 3000000000, false, 3e9f, "3000000000"},
-        {"one", 1, 1, true, 1, "1"},
-        {"two", 2, 2, false, 2, "2"},
+        // Only true and the number 1 are true.
         {"true", 0, 0, true, 0, "True"},
         {"textTrue", 0, 0, false, 0, "true"},
-        {"huge", 0, 0, false, std::numeric_limits<float>::infinity(), "1E+300"},
-        {"group", 0, 0, false, 1234.5f, "1,234.5"},
-        {"list", 0, 0, false, 0, "(list)"},
-        {"id", 0, 0, false, 1.8446744e19f, "18446744073709551615"},
+        {"one", 1, 1, true, 1, "1"},
+        {"two", 2, 2, false, 2, "2"},
+        // A number that the type can't hold gives 0, except that a float becomes infinite.
+        {"big", 0, 3000000000, false, 3e9f, "3000000000"},
         {"wide", 0, -3000000000, false, -3e9f, "-3000000000"},
+        {"id", 0, 0, false, 1.8446744e19f, "18446744073709551615"},
+        {"huge", 0, 0, false, std::numeric_limits<float>::infinity(), "1E+300"},
+        // Values without a number give 0 as well. Only a float is read from digits with "," between them.
+        {"group", 0, 0, false, 1234.5f, "1,234.5"},
+        {"abc", 0, 0, false, 0, "abc"},
+        {"list", 0, 0, false, 0, "(list)"},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(json.GetValue(c.key, 5), c.number) << c.key;
-        EXPECT_EQ(json.GetValue(c.key, int64_t(5)), c.wide) << c.key;
-        EXPECT_EQ(json.GetValue(c.key, true), c.flag) << c.key;
-        EXPECT_EQ(json.GetValue(c.key, 5.0f), c.fraction) << c.key;
-        EXPECT_EQ(json.GetValue(c.key, "5"), c.text) << c.key;
+        EXPECT_EQ(json.GetValue(c.key, 5), c.asInt) << c.key;
+        EXPECT_EQ(json.GetValue(c.key, int64_t(5)), c.asLong) << c.key;
+        EXPECT_EQ(json.GetValue(c.key, true), c.asBool) << c.key;
+        EXPECT_EQ(json.GetValue(c.key, 5.0f), c.asFloat) << c.key;
+        EXPECT_EQ(json.GetValue(c.key, "5"), c.asText) << c.key;
     }
 }
 
 TEST(JsonData, TryGetValueTellsANullFromAnAbsentKey) {
     const JsonData json = JsonData::Parse(R"({"null":null})");
-    const JsonData* child = &json;
 
-    EXPECT_TRUE(json.TryGetValue("null", child));
-    EXPECT_EQ(child, nullptr);
-    EXPECT_FALSE(json.TryGetValue("absent", child));
+    // Both calls set the pointer to null.
+    const JsonData* value = &json;
+    EXPECT_TRUE(json.TryGetValue("null", value));
+    EXPECT_EQ(value, nullptr);
+    value = &json;
+    EXPECT_FALSE(json.TryGetValue("absent", value));
+    EXPECT_EQ(value, nullptr);
 }
 
 TEST(JsonData, GetValueTurnsANoneIntoAnObjectUnlessItIsConst) {
-    JsonData fresh;
+    JsonData json;  // a None
 
-    EXPECT_EQ(std::as_const(fresh).GetValue("x", 5), 5);
-    EXPECT_TRUE(fresh.IsNone());
+    // The key is absent, so both calls return the fallback.
+    EXPECT_EQ(std::as_const(json).GetValue("x", 5), 5);
+    EXPECT_TRUE(json.IsNone());
 
-    EXPECT_EQ(fresh.GetValue("x", 5), 5);
-    EXPECT_TRUE(fresh.IsObject());
+    EXPECT_EQ(json.GetValue("x", 5), 5);
+    EXPECT_TRUE(json.IsObject());
 }
 
 TEST(JsonData, StrictReadersThrowForAnotherKindAndForNumbersThatDontFit) {
@@ -227,7 +231,7 @@ TEST(JsonData, PartOfAVeryDeepTreeCanReplaceTheTree) {
     json = std::move(json["a"]);
     json = std::move(json[0]);
 
-    EXPECT_TRUE(json.IsObject());
+    EXPECT_TRUE(json.IsObject());  // the next {"a":...}
 }
 
 BOOST_DEFINE_ENUM_CLASS(Shape, Round, Square)
@@ -251,36 +255,38 @@ struct BigLamp : Lantern {
 BOOST_DESCRIBE_STRUCT(BigLamp, (Lantern), (rooms, shape, level, parts, colours, twin, extra))
 
 TEST(JsonMapping, ReadsAndWritesAllMembersByName) {
+    // No double can hold this id. The shape is an enumerator, which is written as its number.
     const std::string text =
         R"({"id":9007199254740993,"name":"欧","place":[1.0,2.5,0.0],"rooms":{"-4":"hall"},"shape":1,"level":200,)"
-        R"("parts":[{"id":1,"name":"a","place":[0.0,0.0,0.0]}],"colours":{"red":0.1,"blue":1.0},)"
+        R"("parts":[{"id":1,"name":"a","place":[0.0,0.0,0.0]}],"colours":{"blue":1.0,"red":0.1},)"
         R"("twin":{"id":2,"name":"b","place":[0.0,0.0,0.0]},"extra":{"z":[1,null],"a":2.0}})";
 
-    const BigLamp lamp = FromJson<BigLamp>(JsonData::Parse(text));
-
-    // The text comes back, except that the std::map `colours` sorts its keys.
-    EXPECT_EQ(ToJson(lamp).Write(), ReplaceAll(text, R"("red":0.1,"blue":1.0)", R"("blue":1.0,"red":0.1)"));
+    EXPECT_EQ(ToJson(FromJson<BigLamp>(JsonData::Parse(text))).Write(), text);
 }
 
 TEST(JsonMapping, AbsentAndNullMembersKeepTheirDefaults) {
     const auto lamp = FromJson<BigLamp>(JsonData::Parse(R"({"unknown":1,"name":null})"));
 
-    EXPECT_EQ(lamp.name, "lamp");
+    EXPECT_EQ(lamp.name, "lamp");  // the member's default
     EXPECT_EQ(lamp.twin, nullptr);
 }
 
-TEST(JsonMapping, ReadsEnumeratorsByNameAndVectorsByAxis) {
+TEST(JsonMapping, ReadsNamesOfEnumeratorsAndAxesOfVectors) {
     const auto lamp = FromJson<BigLamp>(JsonData::Parse(R"({"shape":"Square","place":{"x":1,"y":2,"z":3}})"));
 
     EXPECT_EQ(lamp.shape, Shape::Square);
     EXPECT_EQ(lamp.place, Vector3(1, 2, 3));
 }
 
-TEST(JsonMapping, FindsMembersInAnyCaseIfAsked) {
-    EXPECT_EQ(FromJson<Lantern>(JsonData::Parse(R"({"ID":3,"Name":"n"})"), KeyCase::Ignored).id, 3);
+TEST(JsonMapping, KeyCaseIgnoredFindsMembersInAnyCase) {
+    const JsonData json = JsonData::Parse(R"({"ID":3})");
+
+    EXPECT_EQ(FromJson<Lantern>(json, KeyCase::Ignored).id, 3);
+    EXPECT_EQ(FromJson<Lantern>(json).id, 0);  // not found
 }
 
 TEST(JsonMapping, ErrorForAWrongValueNamesItsMember) {
+    // Each text has a value that doesn't suit the type of its member.
     const struct {
         const char* text;
         const char* error;
@@ -288,7 +294,7 @@ TEST(JsonMapping, ErrorForAWrongValueNamesItsMember) {
         {R"({"name":1})", "name: expected a string, found a number"},
         {R"({"parts":[{"id":1},{"id":"x"}]})", "parts.1.id: expected a whole number, found a string"},
         {R"({"colours":{"red":"x"}})", "colours.red: expected a number, found a string"},
-        {R"({"level":256})", "level: the number is out of range"},
+        {R"({"level":256})", "level: the number is out of range"},  // this member is a uint8_t
         {R"({"level":-1})", "level: the number is negative"},
         {R"({"place":[1,2]})", "place: expected 3 numbers"},
         {R"({"place":[1,2,-1e39]})", "place: the number is out of range"},

@@ -35,17 +35,18 @@ protected:
     Logger::Sink m_before;
 };
 
-TEST_F(LogTest, FilterLetsItsSeverityAndMoreUrgentOnesPass) {
+TEST_F(LogTest, FilterDropsLessUrgentLinesButNoExceptions) {
     using enum Severity;
     const struct {
         Severity filter;
         std::vector<Severity> passing;
     } cases[] = {
-        // Exceptions always pass.
+        // from the most urgent severity to the least
         {Error, {Error, Exception}},
         {Assert, {Error, Assert, Exception}},
         {Warning, {Error, Assert, Warning, Exception}},
         {Log, {Error, Assert, Warning, Log, Exception}},
+        // The last filter drops everything else.
         {Exception, {Exception}},
     };
     for (const auto& c : cases) {
@@ -79,13 +80,12 @@ TEST_F(LogTest, CatchAndLogReportsAThrownNumberAsUnknownError) {
 
 TEST_F(LogTest, DisabledLoggerWritesOnlyIfTheSettingLogIsAlways) {
     m_logger.SetEnabled(false);
-
-    LogException("a", std::runtime_error("b"));
+    LogException("Lamp", std::runtime_error("broken"));
     EXPECT_THAT(m_lines, ElementsAre());
 
     Settings::Get().Set("log", "always");
-    LogInfo("c");
-    EXPECT_THAT(m_lines, ElementsAre(Pair(Severity::Log, "c")));
+    LogInfo("repaired");
+    EXPECT_THAT(m_lines, ElementsAre(Pair(Severity::Log, "repaired")));
 }
 
 TEST_F(LogTest, ThreadsCallTheSinkOneAtATimeEvenIfItLogsAndThrows) {
@@ -105,7 +105,7 @@ TEST_F(LogTest, ThreadsCallTheSinkOneAtATimeEvenIfItLogsAndThrows) {
     }
     for (std::thread& thread : threads) thread.join();
 
-    // An "inner" line comes with each "outer" one.
+    // The sink logs an "inner" line for each "outer" one.
     EXPECT_EQ(lines, 2 * Threads * LinesOfEachThread);
 }
 
@@ -121,6 +121,7 @@ TEST_F(LogTest, WithoutASinkEachEntryIsOneLineOnStandardError) {
 TEST(Settings, CommandLineGivesValuesAfterABlankOrAnEqualsSign) {
     Settings settings;
 
+    // "--headless" is a switch, which needs no value.
     settings.ReadCommandLine({"--headless", "--seconds", "1.5", "--scene=a=b", "fps=30", "--user=--odd"});
 
     EXPECT_TRUE(settings.headless);

@@ -10,6 +10,7 @@ namespace {
 
 using testing::ElementsAre;
 
+/// Very small and very large numbers are written with an exponent.
 TEST(Text, FloatingNumbersTakeTheShortestFormThatReadsBack) {
     const struct {
         double value;
@@ -65,7 +66,7 @@ TEST(Text, FloatingNumbersAreReadInManyForms) {
     for (const auto& c : cases) EXPECT_EQ(ParseDouble(c.text), c.value) << c.text;
 }
 
-TEST(Text, TextThatIsNoFloatingNumberOrTooLargeIsRefused) {
+TEST(Text, InvalidAndTooLargeFloatingNumbersAreRefused) {
     for (const char* text :
          {"1e400", "1.2,3", ",1", "1e", "1.2.3", "- 1", "+-1", ".", "0x10", "NaN", "", "1 2"}) {
         EXPECT_EQ(ParseDouble(text), std::nullopt) << text;
@@ -87,7 +88,7 @@ TEST(Text, WholeNumbersAreReadUpToTheLimitsOfTheirType) {
     EXPECT_EQ(ParseInteger<uint16_t>("65536"), std::nullopt);
 }
 
-TEST(Text, TextThatIsNoWholeNumberIsRefused) {
+TEST(Text, InvalidWholeNumbersAreRefused) {
     for (const char* text : {"", "-", "+-1", "1.0", "1,000", "0x1", "1 1"}) {
         EXPECT_EQ(ParseInteger<int32_t>(text), std::nullopt) << text;
     }
@@ -96,8 +97,8 @@ TEST(Text, TextThatIsNoWholeNumberIsRefused) {
 TEST(Text, FormatReplacesNumbersInBracesByArguments) {
     EXPECT_EQ(Format("{1} {0} {1}", 1, "a"), "a 1 a");
     EXPECT_EQ(Format("{0}|{1}|{2}", "{1}", 0.5f, std::string()), "{1}|0.5|");
-    // {2} has no argument, and "{x}" and "{0" are no places for one. They stay.
-    EXPECT_EQ(Format("{0} {2} {{0}} {x} {0", true), "True {2} {0} {x} {0");
+    EXPECT_EQ(Format("{0} {{0}}", true), "True {0}");     // double braces become single ones
+    EXPECT_EQ(Format("{2} {x} {0", true), "{2} {x} {0");  // nothing to put in
 }
 
 TEST(Text, SplitKeepsEmptyPieces) {

@@ -30,19 +30,25 @@ float Difference(const Quaternion& a, const Quaternion& b) {
 
 TEST(OrderedMap, KeysKeepTheirPlacesUntilTheyAreRemoved) {
     OrderedMap<std::string, int> map{{"b", 1}, {"a", 2}, {"c", 3}};
-    int* const valueOfC = map.Find("c");
+
     map.Set("b", 4);
     EXPECT_TRUE(map.Remove("a"));
     EXPECT_FALSE(map.Remove("a"));  // it's no longer there
-
-    // Values stay at their addresses while many others are added.
-    for (int i = 0; i < 100; ++i) map[Format("{0}", i)] = i;
-    EXPECT_EQ(map.Find("c"), valueOfC);
-    for (int i = 0; i < 100; ++i) map.Remove(Format("{0}", i));
-
-    // A key that is added again comes last.
     map["a"] = 5;
+
     EXPECT_THAT(map, ElementsAre(Pair("b", 4), Pair("c", 3), Pair("a", 5)));
+}
+
+TEST(OrderedMap, ValuesKeepTheirAddressesWhileOthersAreAddedAndRemoved) {
+    OrderedMap<std::string, int> map{{"first", 1}, {"kept", 2}};
+    const int* const kept = map.Find("kept");
+
+    map.Remove("first");
+    for (int i = 0; i < 100; ++i) map[Format("{0}", i)] = i;
+    EXPECT_EQ(map.Find("kept"), kept);
+
+    for (int i = 0; i < 100; ++i) map.Remove(Format("{0}", i));
+    EXPECT_THAT(map, ElementsAre(Pair("kept", 2)));
 }
 
 TEST(OrderedMap, ChangesToACopyLeaveTheOriginalAlone) {
@@ -89,9 +95,9 @@ TEST(Quaternion, EulerTurnsAboutZThenXThenY) {
         {{0, 90, 0}, Vector3::Forward(), Vector3::Right()},
         {{0, 0, 90}, Vector3::Right(), Vector3::Up()},
         // Two axes: in the opposite order, the result would be another one.
-        {{90, 0, 90}, Vector3::Right(), Vector3::Forward()},
-        {{90, 90, 0}, Vector3::Up(), Vector3::Right()},
-        {{0, 90, 90}, Vector3::Right(), Vector3::Up()},
+        {{90, 0, 90}, Vector3::Right(), Vector3::Forward()},  // z turns right to up, then x that to forward
+        {{90, 90, 0}, Vector3::Up(), Vector3::Right()},       // x turns up to forward, then y that to right
+        {{0, 90, 90}, Vector3::Right(), Vector3::Up()},       // z turns right to up, where y leaves it
     };
     for (const auto& c : cases) {
         EXPECT_THAT(Quaternion::Euler(c.euler) * c.from, Near(c.to, 1e-6f))
@@ -103,9 +109,11 @@ TEST(Quaternion, EulerAnglesGiveTheSameRotationAgain) {
     std::mt19937 random(7);
     std::uniform_real_distribution<float> degrees(-720, 720);
     for (int i = 0; i < 20000; ++i) {
-        // Every second rotation looks up or down, at most half a degree (720 / 1440) from the vertical.
-        // There, the other two angles turn about almost the same axis.
-        const float x = i % 2 ? degrees(random) : (i % 4 ? 90 : -90) + degrees(random) / 1440;
+        // Every second rotation looks almost straight up or down. There, the other two angles turn about
+        // almost the same axis.
+        float x = degrees(random);
+        const bool isAlmostVertical = i % 2 == 0;
+        if (isAlmostVertical) x = (i % 4 ? 90 : -90) + x / 1440;
         const Quaternion rotation = Quaternion::Euler({x, degrees(random), degrees(random)});
 
         const Vector3 read = rotation.EulerAngles();
@@ -128,7 +136,6 @@ TEST(Quaternion, LookRotationTurnsForwardToTheDirectionAndKeepsUpUpwards) {
 
         EXPECT_THAT(look * Vector3::Forward(), Near(direction.Normalised(), 1e-5f));
         EXPECT_GE((look * Vector3::Up()).y, -1e-5f);
-        EXPECT_THAT(look * (look.Inverse() * direction), Near(direction, 1e-5f));
     }
     // Without a direction, nothing is turned.
     EXPECT_EQ(Quaternion::LookRotation({}), Quaternion());
@@ -142,27 +149,29 @@ TEST(Quaternion, FromToTurnsTheFirstDirectionToTheSecond) {
     }
 }
 
-TEST(Quaternion, SlerpTakesTheShortWayAndStopsAtTheEnd) {
-    const Quaternion a = Quaternion::Euler({0, 350, 0}), b = Quaternion::Euler({0, 30, 0});
-
-    // It's 40 degrees from 350 to 30. A quarter of the way leads to 0.
-    EXPECT_LT(Difference(Slerp(a, b, 0.25f), Quaternion()), 1e-5f);
-    // 1 is the end of the way, so 7 is beyond it.
-    EXPECT_LT(Difference(Slerp(a, b, 7), b), 1e-5f);
+TEST(Quaternion, InverseTurnsBack) {
+    const Quaternion turn = Quaternion::Euler({10, 20, 30});
+    EXPECT_THAT(turn.Inverse() * (turn * Vector3{1, 2, 3}), Near(Vector3{1, 2, 3}, 1e-5f));
 }
 
-/// Makes everything twice as large, turns it to the right, and moves it by (1, 2, 3).
-Matrix SampleMatrix() { return Matrix::Compose({1, 2, 3}, Quaternion::Euler({0, 90, 0}), {2, 2, 2}); }
+TEST(Quaternion, SlerpTakesTheShortWayAndStopsAtTheEnd) {
+    const Quaternion start = Quaternion::Euler({0, 350, 0}), end = Quaternion::Euler({0, 30, 0});
+
+    // The short way leads from 350 over 0 to 30 degrees. After a quarter of these 40 degrees, it's at 0.
+    EXPECT_LT(Difference(Slerp(start, end, 0.25f), Quaternion()), 1e-5f);
+    EXPECT_LT(Difference(Slerp(start, end, 7), end), 1e-5f);
+}
 
 TEST(Matrix, PointsAreScaledTurnedAndMovedButDirectionsAreNotMoved) {
-    // (0, 0, 1) becomes (0, 0, 2) by the scale, (2, 0, 0) by the turn, and then it's moved.
-    EXPECT_THAT(SampleMatrix().TransformPoint({0, 0, 1}), Near(Vector3{3, 2, 3}, 1e-5f));
-    // (1, 0, 0) becomes (2, 0, 0) by the scale and (0, 0, -2) by the turn.
-    EXPECT_THAT(SampleMatrix().TransformDirection({1, 0, 0}), Near(Vector3{0, 0, -2}, 1e-5f));
+    const Quaternion fromForwardToRight = Quaternion::Euler({0, 90, 0});
+    const Matrix matrix = Matrix::Compose({10, 20, 30}, fromForwardToRight, {2, 2, 2});
+
+    EXPECT_THAT(matrix.TransformPoint({0, 0, 1}), Near(Vector3{12, 20, 30}, 1e-5f));
+    EXPECT_THAT(matrix.TransformDirection({0, 0, 1}), Near(Vector3{2, 0, 0}, 1e-5f));
 }
 
 TEST(Matrix, CombineGivesTheSameAsMultiplication) {
-    const Matrix parent = SampleMatrix();
+    const Matrix parent = Matrix::Compose({1, 2, 3}, Quaternion::Euler({0, 90, 0}), {2, 2, 2});
     const Matrix child = Matrix::Compose({4, -5, 6}, Quaternion::Euler({10, 20, 30}), {1, 0.5f, -3});
 
     Matrix combined;
@@ -172,7 +181,7 @@ TEST(Matrix, CombineGivesTheSameAsMultiplication) {
     for (int i = 0; i < 16; ++i) EXPECT_NEAR(combined.m[i], product.m[i], 1e-5f) << i;
 }
 
-TEST(Matrix, TimesItsInverseIsTheIdentity) {
+TEST(Matrix, MatrixTimesItsInverseIsTheIdentity) {
     Matrix matrix = Matrix::Compose({4, -5, 6}, Quaternion::Euler({10, 20, 30}), {1, 0.5f, -3});
     // Change the last row too, as in a perspective projection.
     matrix.m[11] = 0.25f;
@@ -187,20 +196,19 @@ TEST(Matrix, TimesItsInverseIsTheIdentity) {
 }
 
 TEST(Matrix, InverseIsZeroIfThereIsNone) {
+    // The scale 0 on the y axis can't be undone.
     const Matrix flat = Matrix::Compose({}, {}, {1, 0, 1});
 
-    EXPECT_EQ(flat.Inverse().m[0], 0);
+    EXPECT_THAT(flat.Inverse().m, testing::Each(0.0f));
 }
 
 }  // namespace
 
 namespace names {
-template <typename T>
-struct Box {};
 struct Lamp {};
 }  // namespace names
 
-TEST(TypeName, IsTheFullNameWithDots) {
+TEST(TypeName, TypeNameIsTheFullNameWithDots) {
     EXPECT_EQ(TypeName<names::Lamp>(), "engine.names.Lamp");
     EXPECT_EQ(TypeName<int>(), "int");
 }

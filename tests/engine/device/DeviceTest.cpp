@@ -17,7 +17,7 @@ class DeviceTest : public OwnFolders {};
 
 TEST_F(DeviceTest, EachUserHasAnIdThatStays) {
     const std::string id = Device::Get().UniqueId();
-    EXPECT_EQ(id.size(), 32u);  // 16 bytes in hexadecimal
+    EXPECT_EQ(id.size(), 32u);  // hexadecimal digits
     EXPECT_EQ(Device().UniqueId(), id);
 
     Settings::Get().user = "second";
@@ -46,7 +46,8 @@ TEST_F(DeviceTest, ContentFolderIsTheBuiltOneUnlessASettingNamesAnother) {
 }
 
 TEST_F(DeviceTest, PersistentFolderLiesInTheDataFolderOfTheSettings) {
-    EXPECT_EQ(folders::Persistent(), root + "/data/persistent");
+    Settings::Get().data = root + "/elsewhere";
+    EXPECT_EQ(folders::Persistent(), root + "/elsewhere/persistent");
 }
 
 TEST_F(DeviceTest, CacheFolderIsCreated) { EXPECT_TRUE(files::Exists(folders::Cache())); }
@@ -62,11 +63,11 @@ TEST_F(DeviceTest, BuildProfileFollowsItsSetting) {
 }
 
 TEST_F(DeviceTest, OnlyWebAddressesReachTheBrowser) {
-    // Replace the program that opens the browser by a script. It writes the number of its arguments, and then
-    // each of them, to the file "opened".
+    // This script replaces the program that opens the browser. It writes each of its arguments, followed by
+    // "|", to the file "opened".
     const std::string path = std::getenv("PATH");
     files::Write(root + "/xdg-open",
-                 "#!/bin/sh\ncd '" + root + "'\nprintf '%s|' \"$#\" \"$@\" > part\nmv part opened\n", 0755);
+                 "#!/bin/sh\ncd '" + root + "'\nprintf '%s|' \"$@\" > part\nmv part opened\n", 0755);
     setenv("PATH", (root + ":" + path).c_str(), 1);
     const Device device;
 
@@ -75,13 +76,13 @@ TEST_F(DeviceTest, OnlyWebAddressesReachTheBrowser) {
     device.openUrl("--version");
     EXPECT_EQ(log.size(), 2u);
 
-    // This one is opened. No shell changes its special characters.
+    // The browser gets all special characters unchanged.
     const std::string address = "https://host/a?b=1&c=$(id);'x' \"y\"";
     device.openUrl(address);
     for (int i = 0; i < 500 && !files::Exists(root + "/opened"); ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     setenv("PATH", path.c_str(), 1);
-    EXPECT_EQ(files::Read(root + "/opened"), "1|" + address + "|");
+    EXPECT_EQ(files::Read(root + "/opened"), address + "|");
 }
 
 }  // namespace engine::test

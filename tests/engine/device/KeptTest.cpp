@@ -112,7 +112,7 @@ TEST_F(PreferencesTest, RemoveDeletesOnlyItsKey) {
 TEST_F(PreferencesTest, EachUserHasTheirOwn) {
     preferences.SetFloat("range", 2);
 
-    Settings::Get().user = "../other";
+    Settings::Get().user = "../other";  // a name may look like a path
     EXPECT_FALSE(preferences.Has("range"));
     preferences.SetText("who", "other");
 
@@ -122,31 +122,31 @@ TEST_F(PreferencesTest, EachUserHasTheirOwn) {
 }
 
 TEST_F(PreferencesTest, SavedValuesSurviveAKilledProcess) {
-    // The number of the last SetInt("last", ...) that has returned, in memory that both processes share
+    // The last value that the child process has saved, in memory that both processes share
     void* shared =
         mmap(nullptr, sizeof(std::atomic<int>), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    auto* returned = new (shared) std::atomic<int>(0);
+    auto* lastSaved = new (shared) std::atomic<int>(0);
 
     for (int round = 0; round < 20; ++round) {
-        // A child process saves 1, 2, 3 and so on, until it's killed at some moment after the 20th value.
-        *returned = 0;
+        // The child saves 1, 2, 3 and so on, until it's killed at some moment after the 20th value.
+        *lastSaved = 0;
         const pid_t child = fork();
         for (int i = 1; child == 0; ++i) {
-            preferences.SetInt("last", i);
-            *returned = i;
+            preferences.SetInt("value", i);
+            *lastSaved = i;
         }
-        while (*returned < 20) usleep(100);
+        while (*lastSaved < 20) usleep(100);
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
 
-        // SetInt() makes the preferences read the file again, which the killed process has written.
+        // A change makes these preferences read the file again, which the child has written.
         preferences.SetInt("round", round);
-        // The child may have been killed after it had saved the next value, but before it could count it.
-        EXPECT_THAT(preferences.GetInt("last"), testing::AnyOf(returned->load(), returned->load() + 1));
+        // The child may have been killed between SetInt() and the next line.
+        EXPECT_THAT(preferences.GetInt("value"), testing::AnyOf(lastSaved->load(), lastSaved->load() + 1));
         // No temporary file is left.
         EXPECT_THAT(files::List(folders::Private()), ElementsAre("preferences.json"));
     }
-    munmap(shared, sizeof *returned);
+    munmap(shared, sizeof *lastSaved);
 }
 
 TEST_F(PreferencesTest, ProcessesThatShareAFileKeepEachOthersValues) {
@@ -193,6 +193,7 @@ TEST_F(PreferencesTest, ChangesThatCantBeSavedApplyAndAreSavedWithTheNextOne) {
         EXPECT_EQ(log.size(), 2u);  // an error for each change
     }
 
+    // The file can be written again. This saves the earlier changes too.
     preferences.SetText("name", "小明");
     EXPECT_EQ(files::Read(File()), R"({"name":"小明","protocol":1})");
 }
@@ -208,11 +209,10 @@ TEST_F(PreferencesTest, DamagedFileIsRenamedAndANewOneBegins) {
     EXPECT_THAT(log, ElementsAre(HasSubstr("preferences")));
 }
 
-TEST_F(PreferencesTest, FileThatTheUserMayNotReadIsRenamedAndANewOneBegins) {
-    // Root may read every file, so skip this test.
-    if (getuid() == 0) GTEST_SKIP();
-    constexpr unsigned ForNobody = 0;
-    files::Write(File(), "{\"protocol\":1}", ForNobody);
+TEST_F(PreferencesTest, UnreadableFileIsRenamedAndANewOneBegins) {
+    if (getuid() == 0) GTEST_SKIP() << "Root can read every file";
+    constexpr unsigned NoPermissions = 0;
+    files::Write(File(), "{\"protocol\":1}", NoPermissions);
 
     EXPECT_FALSE(preferences.Has("protocol"));
     preferences.SetInt("protocol", 2);
@@ -239,11 +239,10 @@ TEST_F(DeviceIdTest, IdThatCantBeSavedStaysTheSameAndIsSavedLater) {
 
 using ProtectedStoreTest = OwnFolders;
 
-TEST_F(ProtectedStoreTest, FileAndMemoryKeepValuesByKey) {
+TEST_F(ProtectedStoreTest, FileStoreAndMemoryStoreKeepValuesByKey) {
     FileStore file;
     MemoryStore memory;
-    for (ProtectedStore* store :
-         {static_cast<ProtectedStore*>(&file), static_cast<ProtectedStore*>(&memory)}) {
+    for (ProtectedStore* store : std::vector<ProtectedStore*>{&file, &memory}) {
         EXPECT_EQ(store->Read("token"), std::nullopt);
 
         // An empty value isn't the same as none.
@@ -258,26 +257,26 @@ TEST_F(ProtectedStoreTest, FileAndMemoryKeepValuesByKey) {
     }
 }
 
-/// While the desktop's secret service is locked, the client uses a FileStore. Once the service is unlocked,
-/// the client starts with a LockableStore.
+/// While the desktop's secret service is locked, the client uses a FileStore. Each LockableStore is a later
+/// start of the client with the unlocked service.
 TEST_F(ProtectedStoreTest, UnlockedServiceTakesOverWhatChangedWhileItWasLocked) {
     const auto service = std::make_shared<MemoryStore>();
+    FileStore whileLocked;
 
-    // The user signs in while the service is locked. The file stays, in case the service is locked again.
-    FileStore().Write("token", "1");
-    EXPECT_EQ(LockableStore(service).Read("token"), "1");
-    EXPECT_EQ(FileStore().Read("token"), "1");
+    // The user signs in. The file stays, in case the service is locked again.
+    whileLocked.Write("token", "first");
+    EXPECT_EQ(LockableStore(service).Read("token"), "first");
+    EXPECT_EQ(whileLocked.Read("token"), "first");
 
-    // The user signs out while the service is locked.
-    FileStore().Remove("token");
+    // The user signs out.
+    whileLocked.Remove("token");
     EXPECT_EQ(LockableStore(service).Read("token"), std::nullopt);
 
-    // The user signs in while the service is locked, and again while it's unlocked. That makes the file's
-    // value out of date.
-    FileStore().Write("token", "2");
-    LockableStore(service).Write("token", "3");
-    EXPECT_EQ(LockableStore(service).Read("token"), "3");
-    EXPECT_EQ(FileStore().Read("token"), std::nullopt);
+    // The user signs in twice. The second time, the service is unlocked, so the file is out of date.
+    whileLocked.Write("token", "second");
+    LockableStore(service).Write("token", "third");
+    EXPECT_EQ(LockableStore(service).Read("token"), "third");
+    EXPECT_EQ(whileLocked.Read("token"), std::nullopt);
 }
 
 using FoldersTest = OwnFolders;
@@ -288,7 +287,7 @@ TEST_F(FoldersTest, PrivateFilesAreOnlyForTheirOwner) {
         stat(path.c_str(), &status);
         return status.st_mode & 0777;
     };
-    // The folder already exists, with the usual permissions.
+    // The folder exists already, and other users may read it.
     files::CreateFolder(root + "/data/private");
 
     // Each of these writes a file.

@@ -22,24 +22,27 @@ namespace engine::test {
 
 using ui::KeyCode;
 
+/// The two changes that SetKey() and SetNamedButton() can make.
+constexpr bool Pressed = true, Released = false;
+
 // --- The state of keys, buttons and axes
 
 TEST(Input, KeyWentDownAndWentUpInOnlyOneFrame) {
     Input input;
     // What is set takes effect in the next frame.
-    input.SetKey(KeyCode::Space, true);
+    input.SetKey(KeyCode::Space, Pressed);
     EXPECT_FALSE(input.KeyWentDown(KeyCode::Space));
     input.BeginFrame();
     EXPECT_TRUE(input.KeyWentDown(KeyCode::Space));
     EXPECT_TRUE(input.KeyHeld(KeyCode::Space));
 
     // A held key repeats, but doesn't go down again.
-    input.SetKey(KeyCode::Space, true);
+    input.SetKey(KeyCode::Space, Pressed);
     input.BeginFrame();
     EXPECT_FALSE(input.KeyWentDown(KeyCode::Space));
     EXPECT_TRUE(input.KeyHeld(KeyCode::Space));
 
-    input.SetKey(KeyCode::Space, false);
+    input.SetKey(KeyCode::Space, Released);
     input.BeginFrame();
     EXPECT_TRUE(input.KeyWentUp(KeyCode::Space));
     EXPECT_FALSE(input.KeyHeld(KeyCode::Space));
@@ -49,9 +52,9 @@ TEST(Input, KeyWentDownAndWentUpInOnlyOneFrame) {
 
 TEST(Input, ButtonTappedBetweenTwoFramesIsHeldForOneFrame) {
     Input input;
-    for (int tap = 0; tap < 2; ++tap) {
-        input.SetNamedButton("SelectLeft", true);
-        input.SetNamedButton("SelectLeft", false);
+    for (int frame = 0; frame < 2; ++frame) {
+        input.SetNamedButton("SelectLeft", Pressed);
+        input.SetNamedButton("SelectLeft", Released);
         input.BeginFrame();
         EXPECT_TRUE(input.NamedButtonWentDown("SelectLeft"));
         EXPECT_TRUE(input.NamedButtonHeld("SelectLeft"));
@@ -67,13 +70,14 @@ TEST(Input, ButtonTappedBetweenTwoFramesIsHeldForOneFrame) {
 TEST(Input, AxisIsAtMostOneAndZeroIfUnknown) {
     Input input;
     input.SetAxis("ThumbstickXLeft", 3);
-    for (int i = 0; i < 2; ++i) input.BeginFrame();  // the axis stays as it is
+    for (int i = 0; i < 2; ++i) input.BeginFrame();  // the axis keeps its value in later frames
     EXPECT_EQ(input.Axis("ThumbstickXLeft"), 1);
     EXPECT_EQ(input.Axis("unknown"), 0);
 }
 
 TEST(Input, MouseMovementAndWheelAreAxes) {
     Input input;
+    EXPECT_EQ(input.MousePosition().x, -1);  // outside the screen, until it has moved
     input.MoveMouse({100, 100});
     input.BeginFrame();
     input.MoveMouse({120, 60});
@@ -88,7 +92,7 @@ TEST(Input, MouseMovementAndWheelAreAxes) {
 TEST(Input, OnlyTrackedDevicesHaveAPose) {
     Input input;
     input.SetPose(TrackedNode::LeftHand, TrackedPose{{1, 2, 3}, {}});
-    for (int i = 0; i < 2; ++i) input.BeginFrame();  // the pose stays as it is
+    for (int i = 0; i < 2; ++i) input.BeginFrame();  // the hand keeps its pose in later frames
     EXPECT_EQ(input.PoseOf(TrackedNode::LeftHand)->position.z, 3);
     EXPECT_FALSE(input.PoseOf(TrackedNode::Head));
 }
@@ -96,9 +100,8 @@ TEST(Input, OnlyTrackedDevicesHaveAPose) {
 // --- Events of the window
 
 TEST(Input, EventsOfASlowFrameAreSpreadOverSeveralFrames) {
-    // When a frame takes long, several events are waiting at its end. Each frame can only report one position
-    // of the mouse, and one press or release. So the events that don't fit in wait for the frames that
-    // follow.
+    // Each frame can report only one position of the mouse, and one press or release. Events that don't fit
+    // in wait for the next frame.
     SDL_InitSubSystem(SDL_INIT_EVENTS);
     Application application;
     SDL_Event press{.type = SDL_MOUSEBUTTONDOWN}, release{.type = SDL_MOUSEBUTTONUP};
@@ -123,42 +126,37 @@ TEST(Input, EventsOfASlowFrameAreSpreadOverSeveralFrames) {
         return event;
     };
 
+    // In each case, the mouse is at 0 before the events. A frame has the position of the mouse; "key" if the
+    // key A went down; "down" and "up" for the left button; and what a finger did.
     const struct {
         const char* what;
-        /// Position of the mouse before the events: where the case above has left it; at first -1.
-        float x;
         std::vector<SDL_Event> events;
-        /// For each frame: the position of the mouse; "key" if the key A went down; "down" and "up" for the
-        /// left button; and what a finger did.
         std::vector<std::string> frames;
     } cases[] = {
-        {"the mouse moves on after a click", -1, {move(1), press, release, move(5)}, {"1 down", "1 up", "5"}},
-        {"the mouse moves on after a drag", 5, {press, move(3), release, move(9)}, {"5 down", "3 up", "9"}},
-        {"a quick drag", 9, {move(1), press, move(2), move(8), release}, {"1 down", "8 up"}},
-        {"two clicks", 8, {press, release, press, release}, {"8 down", "8 up", "8 down", "8 up"}},
-        {"the second press follows a drag",
-         8,
+        {"the mouse moves on after a click", {move(1), press, release, move(5)}, {"1 down", "1 up", "5"}},
+        {"the mouse moves on after a drag", {press, move(3), release, move(9)}, {"0 down", "3 up", "9"}},
+        {"a quick drag", {move(1), press, move(2), move(8), release}, {"1 down", "8 up"}},
+        {"two clicks", {press, release, press, release}, {"0 down", "0 up", "0 down", "0 up"}},
+        {"a click after a drag",
          {press, move(8), release, press, release},
-         {"8 down", "8 up", "8 down", "8 up"}},
-        {"losing the focus releases the button", 8, {press, focusLost}, {"8 down", "8 up"}},
-        {"a key during a drag", 8, {press, move(2), key(SDLK_a), release}, {"8 down", "2 key up"}},
+         {"0 down", "8 up", "8 down", "8 up"}},
+        {"losing the focus releases the button", {press, focusLost}, {"0 down", "0 up"}},
+        {"a key during a drag", {press, move(2), key(SDLK_a), release}, {"0 down", "2 key up"}},
         // The click may select another text field, which must not get what was typed before.
-        {"a click after typing", 2, {key(SDLK_b), move(2), press, release}, {"2", "2 down", "2 up"}},
+        {"a click after typing", {key(SDLK_b), move(2), press, release}, {"2", "2 down", "2 up"}},
         {"a finger taps",
-         2,
          {finger(SDL_FINGERDOWN, 0.5f), finger(SDL_FINGERUP, 0.5f)},
-         {"2 began at 0.5", "2 ended at 0.5"}},
+         {"0 began at 0.5", "0 ended at 0.5"}},
         {"a finger swipes",
-         2,
          {finger(SDL_FINGERDOWN, 0.25f), finger(SDL_FINGERMOTION, 0.5f), finger(SDL_FINGERUP, 0.75f)},
-         {"2 began at 0.25", "2 ended at 0.75"}},
+         {"0 began at 0.25", "0 ended at 0.75"}},
     };
     // In the order of ui::TouchPhase
     constexpr const char* Phases[] = {"began", "moved", "stays", "ended", "cancelled"};
-    Input input;
     const Vector2 screen = render::ScreenSize();
+    Input input;
     for (const auto& each : cases) {
-        EXPECT_EQ(input.MousePosition().x, each.x) << each.what;
+        input.MoveMouse({0, 0});
         for (SDL_Event event : each.events) SDL_PushEvent(&event);
 
         std::vector<std::string> reported;
@@ -174,8 +172,7 @@ TEST(Input, EventsOfASlowFrameAreSpreadOverSeveralFrames) {
                     Format(" {0} at {1}", Phases[static_cast<int>(touch.phase)], touch.position.x / screen.x);
         }
         EXPECT_THAT(reported, testing::ElementsAreArray(each.frames)) << each.what;
-        // No event is left.
-        EXPECT_FALSE(SDL_PollEvent(nullptr)) << each.what;
+        EXPECT_FALSE(SDL_PollEvent(nullptr)) << "events are left: " << each.what;
     }
 }
 
@@ -187,7 +184,7 @@ TEST(Input, KeyOfACyrillicLayoutCountsAsTheLatinKeyInItsPlace) {
     Input input;
 
     // The key that types "м" is where other keyboards have the V. It's pressed with Ctrl, then alone. SDL
-    // reports its text both times.
+    // reports the text "м" both times.
     SDL_Event key{.type = SDL_KEYDOWN}, text{.type = SDL_TEXTINPUT};
     key.key.keysym = {.scancode = SDL_SCANCODE_V, .sym = U'м'};
     std::strcpy(text.text.text, "м");
@@ -228,15 +225,14 @@ protected:
     Application application;
 };
 
-TEST_F(TextInputTest, TextInputIsOnFromTheClickUntilNoTextFieldIsSelected) {
+TEST_F(TextInputTest, TextInputIsOnFromAClickUntilNoTextFieldIsSelected) {
     ui::EventSystem* events = SceneObject::Create("Events")->AddComponent<ui::EventSystem>();
     SceneObject* field = SceneObject::Create("Field");
     field->AddComponent<ui::InputField>();
     UpdateInputMethod();
     EXPECT_FALSE(SDL_IsTextInputActive());
 
-    // A click turns text input on at once, even before a field is selected: in a slow frame, the user may
-    // have begun to type by then.
+    // A click turns text input on at once, because it may select a field.
     SDL_Event press{.type = SDL_MOUSEBUTTONDOWN};
     press.button.button = SDL_BUTTON_LEFT;
     SDL_PushEvent(&press);
@@ -251,8 +247,7 @@ TEST_F(TextInputTest, TextInputIsOnFromTheClickUntilNoTextFieldIsSelected) {
     EXPECT_FALSE(SDL_IsTextInputActive());
 }
 
-TEST_F(TextInputTest, TextAfterAShortcutIsKept) {
-    // A shortcut ends what is being composed with an input method, which then reports the composed text.
+TEST_F(TextInputTest, TextFromAnInputMethodAfterAShortcutIsKept) {
     SDL_Event shortcut{.type = SDL_KEYDOWN}, text{.type = SDL_TEXTINPUT};
     shortcut.key.keysym = {.scancode = SDL_SCANCODE_V, .sym = SDLK_v, .mod = KMOD_CTRL};
     std::strcpy(text.text.text, "vi");
@@ -262,8 +257,7 @@ TEST_F(TextInputTest, TextAfterAShortcutIsKept) {
     Input input;
     ReadQueuedEvents(application, input);
     input.BeginFrame();
-    // The shortcut and two letters
-    EXPECT_EQ(static_cast<ui::InputSource&>(input).Keys().size(), 3u);
+    EXPECT_EQ(static_cast<ui::InputSource&>(input).Keys().size(), 3u);  // Ctrl+V, "v" and "i"
 }
 
 // --- The headset that is simulated with mouse and keyboard
@@ -315,24 +309,24 @@ protected:
 };
 
 TEST_F(ScriptedHeadsetTest, HandPointsAtTheMouseAlsoAfterTheRigHasTurned) {
+    // The direction is relative to the rig, and the mouse stays in the middle of the screen.
     const Vector3 ahead = HandDirection();
     TurnRigTo(90);
     EXPECT_LT(Distance(HandDirection(), ahead), 1e-3f);
 }
 
 TEST_F(ScriptedHeadsetTest, HandAimedByAScriptKeepsItsTargetUntilTheMouseMoves) {
-    TurnRigTo(90);
-    // The target is far ahead in the world. After half a turn, it's behind the rig.
+    // The target is far ahead, so after half a turn, it's behind the rig.
     SimulatedHeadset::Current()->Aim(TrackedNode::RightHand, {0, 0, 1000});
     TurnRigTo(180);
     EXPECT_LT(HandDirection().z, -0.9f);
 
-    // The mouse is ahead of the camera.
-    MoveMouseTo(0.51f);
+    MoveMouseTo(0.51f);  // close to the middle of the screen, so ahead of the camera
     EXPECT_GT(HandDirection().z, 0.9f);
 }
 
 TEST_F(ScriptedHeadsetTest, HeadStillTurnsInTheFrameInWhichTheButtonIsReleased) {
+    // While this button is held, the mouse turns the head.
     constexpr int RightButton = 1;
     input.PressButton(RightButton);
     RunFrame();
@@ -344,21 +338,21 @@ TEST_F(ScriptedHeadsetTest, HeadStillTurnsInTheFrameInWhichTheButtonIsReleased) 
     EXPECT_NEAR(input.PoseOf(TrackedNode::Head)->rotation.EulerAngles().y, 20, 0.01f);
 }
 
-TEST_F(ScriptedHeadsetTest, ShortTapOnAKeyPressesTheEdgeOfTheTouchpad) {
-    // The keys A and D press the left and the right edge. A is released before the next frame, then D is
-    // pressed and held.
-    input.SetKey(KeyCode('a'), true);
-    input.SetKey(KeyCode('a'), false);
+TEST_F(ScriptedHeadsetTest, TapOnAKeySwipesToTheEdgeOfTheTouchpad) {
+    // The keys A and D swipe to the left and to the right. A is tapped, then D is held.
+    input.SetKey(KeyCode('a'), Pressed);
+    input.SetKey(KeyCode('a'), Released);
     RunFrame();
-    input.SetKey(KeyCode('d'), true);
+    input.SetKey(KeyCode('d'), Pressed);
 
-    std::vector<float> positions;  // in the frames in which the touchpad is pressed
+    std::vector<std::string> positions;
     for (int i = 0; i < 6; ++i) {
         RunFrame();
-        if (input.NamedButtonHeld("TouchpadPressedRight")) positions.push_back(input.Axis("TouchpadXRight"));
+        const bool isTouched = input.NamedButtonHeld("TouchpadPressedRight");
+        positions.push_back(isTouched ? ToText(input.Axis("TouchpadXRight")) : "lifted");
     }
-    // The press for A goes on until it has reached the left edge. In its last frame, the finger is lifted.
-    EXPECT_THAT(positions, testing::ElementsAre(-1, 0, 1, 1, 1));
+    // -1 is the left edge, 1 the right one. Before the finger is lifted, it returns to the middle.
+    EXPECT_THAT(positions, testing::ElementsAre("-1", "0", "lifted", "1", "1", "1"));
 }
 
 }  // namespace engine::test

@@ -120,7 +120,7 @@ std::string TestFilm::Make() const {
     AVFormatContext* format = nullptr;
     Check(avformat_alloc_output_context2(&format, nullptr, container.c_str(), nullptr));
     Check(avio_open_dyn_buf(&format->pb));
-    format->output_ts_offset = int64_t{begins} * AV_TIME_BASE;
+    format->output_ts_offset = int64_t{firstTimestamp} * AV_TIME_BASE;
     Track first(format, "libx264"), grown(format, "libx264"), sound(format, "aac");
     if (pictures > 0) {
         SetUpPictures(first, width, height);
@@ -128,7 +128,7 @@ std::string TestFilm::Make() const {
         SetUpPictures(grown, width * 2, height);
         grown.Open(first.Stream());
     }
-    if (seconds > 0) {
+    if (soundSeconds > 0) {
         sound->sample_fmt = AV_SAMPLE_FMT_FLTP;
         sound->sample_rate = SoundRate;
         sound->time_base = {1, SoundRate};
@@ -153,9 +153,10 @@ std::string TestFilm::Make() const {
     av_dict_free(&options);
 
     int64_t heard = 0;
-    const auto end = static_cast<int64_t>(seconds * SoundRate);
+    const auto end = static_cast<int64_t>(soundSeconds * SoundRate);
     const auto encodeSound = [&](int64_t until) {
-        for (; heard < std::min(until, end); heard += sound->frame_size) EncodeSound(sound, heard, seconds);
+        for (; heard < std::min(until, end); heard += sound->frame_size)
+            EncodeSound(sound, heard, soundSeconds);
     };
     for (int i = 0; i < pictures; ++i) {
         if (growsAt > 0 && i == growsAt) first.Encode(nullptr);
@@ -164,7 +165,7 @@ std::string TestFilm::Make() const {
     }
     encodeSound(end);
     if (pictures > 0) (growsAt > 0 ? grown : first).Encode(nullptr);
-    if (seconds > 0) sound.Encode(nullptr);
+    if (soundSeconds > 0) sound.Encode(nullptr);
     Check(av_write_trailer(format));
 
     uint8_t* bytes = nullptr;

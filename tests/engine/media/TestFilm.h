@@ -16,14 +16,14 @@ struct TestFilm {
     /// Number of video frames, at most 70. 0 for a film with sound only.
     int pictures = 50;
     /// Length of the sound in seconds, or 0 for a silent film.
-    double seconds = 2;
+    double soundSeconds = 2;
     /// Number of the first video frame that is twice as wide as the frames before it. If this is 0, the width
     /// never changes.
     int growsAt = 0;
     /// Whether the camera was held on its side. The top of the picture is then on the left.
     bool sideways = false;
     /// First timestamp in the file, in seconds.
-    int begins = 0;
+    int firstTimestamp = 0;
     /// The container's name in FFmpeg.
     std::string container = "mpegts";
 

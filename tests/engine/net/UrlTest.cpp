@@ -39,13 +39,18 @@ TEST(Url, ParseRefusesIncompleteAddressesAndInvalidPorts) {
 TEST(Url, WithoutSecretsRemovesUserAndQuery) {
     const struct {
         const char *url, *shown;
-    } cases[]{{"https://h/a.mp4?key=1#part", "https://h/a.mp4"},
-              {"https://h/a.mp4#key=1", "https://h/a.mp4"},
-              {"rtmp://me:p@ss@h:1935/live", "rtmp://h:1935/live"},
-              {"https://me:secret@h", "https://h"},
-              {"https://h/a@2x.mp4?to=me@home", "https://h/a@2x.mp4"},
-              {"https://h?to=me@home", "https://h"},
-              {"films/a@2x.mp4", "films/a@2x.mp4"},
-              {"file:///a.mp4", "file:///a.mp4"}};
+    } cases[] = {
+        // What follows a "?" or "#" is removed.
+        {"https://h/a.mp4?key=1#part", "https://h/a.mp4"},
+        {"https://h/a.mp4#key=1", "https://h/a.mp4"},
+        // So is a user before the host, even if the password contains an "@".
+        {"rtmp://me:p@ss@h:1935/live", "rtmp://h:1935/live"},
+        {"https://me:secret@h", "https://h"},
+        // An "@" in the path or the query doesn't follow a user.
+        {"https://h/a@2x.mp4?to=me@home", "https://h/a@2x.mp4"},
+        {"https://h?to=me@home", "https://h"},
+        {"films/a@2x.mp4", "films/a@2x.mp4"},
+        {"file:///a.mp4", "file:///a.mp4"},
+    };
     for (const auto& c : cases) EXPECT_EQ(engine::WithoutSecrets(c.url), c.shown);
 }

@@ -29,19 +29,21 @@ using outside::Socket;
 /// The server sends back all messages to /echo.
 class WebSocketTest : public NetTest {
 protected:
-    WebSocketTest() { Echo("/echo"); }
+    WebSocketTest() { EchoMessages("/echo"); }
 
     /// Makes the server send back all messages to this path. Allows one connection to it. The result becomes
-    /// ready when that connection ends, and says how: for example "1000 reason" for a close message with this
-    /// status and reason, or "1006 " if there was none.
-    std::future<std::string> Echo(const std::string& path) {
+    /// ready when that connection ends. It has all messages, and the status and reason of the close: for
+    /// example "hello, 1000 bye". Without a close message, the status is 1006.
+    std::future<std::string> EchoMessages(const std::string& path) {
         auto ended = std::make_shared<std::promise<std::string>>();
         server.OnSocket(path, [ended](const Request&, Socket socket) {
-            socket.OnMessage([socket](const std::string& message, bool binary) mutable {
+            const auto received = std::make_shared<std::string>();
+            socket.OnMessage([socket, received](const std::string& message, bool binary) {
+                *received += message + ", ";
                 binary ? socket.SendBinary(message) : socket.SendText(message);
             });
-            socket.OnClose([ended](int code, const std::string& reason) {
-                ended->set_value(std::to_string(code) + " " + reason);
+            socket.OnClose([ended, received](int code, const std::string& reason) {
+                ended->set_value(*received + std::to_string(code) + " " + reason);
             });
         });
         return ended->get_future();
@@ -55,16 +57,17 @@ protected:
 
 namespace {
 
-/// Receives pieces of at most `most` bytes until the connection ends. Returns an entry for each piece, such
-/// as "Text ab", with a "." after the last piece of a message. The last entry is the socket's state. Before
-/// it comes "failed" if receiving has thrown an error.
-std::vector<std::string> ReceiveUntilTheEnd(WebSocket& socket, size_t most) {
+/// Receives pieces of at most `maxBytes` until the connection ends. Returns an entry for each piece, such as
+/// "Text: ab" or, for the last piece of a message, "Text: c (end)". The last entry is the socket's state.
+/// Before it comes "failed" if receiving has thrown an error.
+std::vector<std::string> ReceiveUntilTheEnd(WebSocket& socket, size_t maxBytes) {
     std::vector<std::string> pieces;
     try {
         while (socket.State() == SocketState::Open) {
-            const auto part = socket.Receive(most);
+            const auto part = socket.Receive(maxBytes);
             part->Wait();
-            pieces.push_back(EnumName(part->kind) + " " + part->bytes + (part->last ? "." : ""));
+            const std::string bytes = part->bytes.empty() ? "" : ": " + part->bytes;
+            pieces.push_back(EnumName(part->kind) + bytes + (part->last ? " (end)" : ""));
         }
     } catch (const NetworkError&) {
         pieces.push_back("failed");
@@ -92,13 +95,14 @@ std::pair<SocketPartKind, std::string> ReceiveMessage(WebSocket& socket) {
 
 }  // namespace
 
-TEST_F(WebSocketTest, SendsAndReceivesMessagesOfEachKindAndSize) {
-    Echo("/secure-echo");
-    for (const std::string& url : {SocketUrl("/echo?a=b"), SecureSocketUrl("/secure-echo")}) {
+TEST_F(WebSocketTest, SendsHeadersAndExchangesMessagesOfEachKindAndSize) {
+    EchoMessages("/secure-echo");
+    for (const std::string& url : {SocketUrl("/echo?a=b"), SecureSocketUrl("/secure-echo?a=b")}) {
         WebSocket socket;
         EXPECT_EQ(socket.State(), SocketState::None);
         socket.Open(url, {{"X-Key", "value"}})->Wait();
         EXPECT_EQ(server.Requests().back().Header("X-Key"), "value");
+        EXPECT_EQ(server.Requests().back().Query("a"), "b");
 
         // The server sends back each of these.
         const std::string large(100'000, 'x'), bytes("\0\xFF", 2);
@@ -118,7 +122,7 @@ TEST_F(WebSocketTest, SendsAndReceivesMessagesOfEachKindAndSize) {
 TEST_F(WebSocketTest, MessagesFromBeforeTheCloseCanStillBeReceived) {
     server.OnSocket("/closes", [](const Request&, Socket socket) {
         socket.SendText("abc");
-        socket.SendText("d", false);  // the first part of a message, which "e" completes
+        socket.SendText("d", /*last=*/false);  // the first part of a message, which "e" completes
         socket.SendText("e");
         socket.Close();
     });
@@ -126,32 +130,34 @@ TEST_F(WebSocketTest, MessagesFromBeforeTheCloseCanStillBeReceived) {
     socket.Open(SocketUrl("/closes"))->Wait();
     while (server.OpenConnectionCount() > 0) std::this_thread::yield();
 
-    EXPECT_EQ(ReceiveUntilTheEnd(socket, 2),
-              (Pieces{"Text ab", "Text c.", "Text d", "Text e.", "Close .", "Closed"}));
+    EXPECT_EQ(ReceiveUntilTheEnd(socket, /*maxBytes=*/2),
+              (Pieces{"Text: ab", "Text: c (end)", "Text: d", "Text: e (end)", "Close (end)", "Closed"}));
     EXPECT_THROW(socket.SendText("too late")->Wait(), NetworkError);
 }
 
 TEST_F(WebSocketTest, ReceiveFailsIfTheConnectionBreaksWithoutAClose) {
+    // At the first message, the server cuts the connection.
     server.OnSocket("/breaks", [](const Request&, Socket socket) {
-        socket.OnMessage([socket](const std::string&, bool) mutable { socket.Abort(); });
+        socket.OnMessage([socket](const std::string&, bool) { socket.Abort(); });
     });
     WebSocket socket;
     socket.Open(SocketUrl("/breaks"))->Wait();
 
     socket.SendText("break")->Wait();
 
-    EXPECT_EQ(ReceiveUntilTheEnd(socket, 2), (Pieces{"failed", "Aborted"}));
+    EXPECT_EQ(ReceiveUntilTheEnd(socket, /*maxBytes=*/2), (Pieces{"failed", "Aborted"}));
 }
 
-TEST_F(WebSocketTest, CloseSendsItsReasonAndEndsTheSocket) {
-    std::future<std::string> ended = Echo("/echo");
+TEST_F(WebSocketTest, CloseComesAfterAllMessagesAndEndsTheSocket) {
+    // The server sends the message back, so it arrives while the client closes.
+    std::future<std::string> receivedByServer = EchoMessages("/echo");
     WebSocket socket;
     socket.Open(SocketUrl("/echo"))->Wait();
     socket.SendText("last words");
 
-    socket.Close(1000, "正规闭包")->Wait();
+    socket.Close(1000, "再见")->Wait();
 
-    EXPECT_EQ(ended.get(), "1000 正规闭包");
+    EXPECT_EQ(receivedByServer.get(), "last words, 1000 再见");
     EXPECT_EQ(socket.State(), SocketState::Closed);
     // A closed socket can neither send nor close again.
     EXPECT_THROW(socket.SendText("too late")->Wait(), NetworkError);
@@ -184,7 +190,7 @@ TEST_F(WebSocketTest, CloseIsCompleteWithoutTheCloseMessageOfTls) {
 
     WebSocket socket;
     socket.Open("wss://127.0.0.1:" + std::to_string(acceptor.local_endpoint().port()))->Wait();
-    EXPECT_EQ(ReceiveUntilTheEnd(socket, 2), (Pieces{"Close .", "Closed"}));
+    EXPECT_EQ(ReceiveUntilTheEnd(socket, /*maxBytes=*/2), (Pieces{"Close (end)", "Closed"}));
     served.get();
 }
 
@@ -194,7 +200,7 @@ TEST_F(WebSocketTest, CloseFailsIfTheServerDoesNotAnswerItInTime) {
     server.OnSocket("/stuck", [&](const Request&, Socket socket) {
         socket.OnMessage([&](const std::string&, bool) { testIsOver.get_future().wait(); });
     });
-    WebSocket socket(100ms);  // the timeout
+    WebSocket socket(/*timeout=*/1s);
     socket.Open(SocketUrl("/stuck"))->Wait();
     socket.SendText("get stuck")->Wait();
 
@@ -209,27 +215,30 @@ TEST_F(WebSocketTest, WaitCanBeRepeatedAfterItWasCancelled) {
 
     // Another thread waits for a message. None comes before the wait is cancelled.
     std::stop_source cancel;
-    const auto part = socket.Receive(10);
+    const auto part = socket.Receive(/*maxBytes=*/10);
     auto cancelledWait =
         std::async(std::launch::async, [&] { EXPECT_THROW(part->Wait(cancel.get_token()), NetworkError); });
     cancel.request_stop();
     cancelledWait.get();
 
+    // The server sends this message back.
     socket.SendText("still here");
     part->Wait();
     EXPECT_EQ(part->bytes, "still here");
 }
 
 TEST_F(WebSocketTest, AbortEndsTheReceiveOfAnotherThreadWithoutAClose) {
-    std::future<std::string> ended = Echo("/echo");
+    std::future<std::string> receivedByServer = EchoMessages("/echo");
     WebSocket socket;
     socket.Open(SocketUrl("/echo"))->Wait();
-    auto received = std::async(std::launch::async, [&] { return ReceiveUntilTheEnd(socket, 10); });
+    // The other thread waits for a message, but none is ever sent.
+    auto received =
+        std::async(std::launch::async, [&] { return ReceiveUntilTheEnd(socket, /*maxBytes=*/10); });
 
     socket.Abort();
 
     EXPECT_EQ(received.get().back(), "Aborted");
-    EXPECT_EQ(ended.get(), "1006 ");  // no close message has arrived
+    EXPECT_EQ(receivedByServer.get(), "1006 ");  // no close message
 }
 
 TEST_F(WebSocketTest, ErrorOfAFailedOpeningDoesNotContainTheAddress) {
@@ -245,7 +254,7 @@ TEST_F(WebSocketTest, ErrorOfAFailedOpeningDoesNotContainTheAddress) {
         "wss" + stranger.SecureUrl("/secret").substr(5)  // an untrusted server
     };
     for (const std::string& url : urls) {
-        WebSocket socket(100ms);  // the timeout
+        WebSocket socket(/*timeout=*/100ms);
         const auto opened = socket.Open(url);
         EXPECT_THROW(opened->Wait(), NetworkError) << url;
         EXPECT_THAT(opened->Error(), testing::Not(testing::AnyOf("", testing::HasSubstr("secret")))) << url;
@@ -265,42 +274,34 @@ TEST_F(WebSocketTest, SlowReaderGetsAllMessages) {
 
     size_t bytes = 0;
     while (socket.State() == SocketState::Open) {
-        const auto part = socket.Receive(8192);
+        const auto part = socket.Receive(/*maxBytes=*/8192);
         part->Wait();
         bytes += part->bytes.size();
     }
     EXPECT_EQ(bytes, Messages * 10'000u);
 }
 
-namespace {
-
-class Listener : public engine::Component {
-public:
-    /// Sends a message to `url`, and receives the answer byte by byte. Then aborts the connection.
-    engine::Task<> Listen(std::string url) {
-        const auto opened = socket.Open(url);
-        co_await opened;
-        socket.SendText("a long message");
-        while (socket.State() == SocketState::Open) {
-            const auto part = socket.Receive(1);
-            if (part->KeepWaiting()) co_await part;
-            heard += part->bytes;
-            if (part->last) socket.Abort();
-        }
-    }
-    WebSocket socket;
-    std::string heard;
-    BOOST_DESCRIBE_CLASS(Listener, (engine::Component), (), (), ())
-};
-
-}  // namespace
-
 TEST_F(WebSocketTest, TaskCanAwaitEachStepOfAConnection) {
+    struct Listener : engine::Component {
+        WebSocket socket;
+        std::string echo;
+        engine::Task<> ReceiveEcho(std::string url) {
+            const auto opened = socket.Open(url);
+            co_await opened;
+            socket.SendText("a long message");
+            while (socket.State() == SocketState::Open) {
+                const auto part = socket.Receive(/*maxBytes=*/1);
+                if (part->KeepWaiting()) co_await part;
+                echo += part->bytes;
+                if (part->last) socket.Abort();
+            }
+        }
+    };
     engine::Application app;
     const auto listener = engine::SceneObject::Create("Listener")->AddComponent<Listener>();
 
-    const engine::TaskHandle task = listener->StartTask(listener->Listen(SocketUrl("/echo")));
+    const engine::TaskHandle task = listener->StartTask(listener->ReceiveEcho(SocketUrl("/echo")));
 
-    ASSERT_TRUE(app.RunUntil([&] { return !task.Running(); }, 1'000'000));
-    EXPECT_EQ(listener->heard, "a long message");
+    ASSERT_TRUE(app.RunUntil([&] { return !task.Running(); }, /*frames=*/1'000'000));
+    EXPECT_EQ(listener->echo, "a long message");
 }

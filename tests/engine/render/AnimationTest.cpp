@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <source_location>
+
 #include "Allocations.h"
 #include "engine/base/Errors.h"
 #include "engine/base/JsonData.h"
@@ -15,23 +17,20 @@ using engine::test::CatalogTest;
 
 namespace {
 
-/// Records the calls that animation clips make.
+/// Clips can call its function Hear().
 class Listener : public Component {
 public:
-    void Hear(const std::string& text) {
-        heard += text;
-        if (onHear) onHear();
-    }
-    std::string heard;
-    std::function<void()> onHear;
+    void Hear(const std::string& text) { onHear(text); }
+    std::function<void(const std::string&)> onHear;
     BOOST_DESCRIBE_CLASS(Listener, (Component), (Hear), (), ())
 };
 
 /// A figure with two arms at height 0. Each clip takes one second:
 ///
-/// - "left" raises the left arm from 0 to 10. Then the arm stays there.
+/// - "left" raises the left arm from 0 to 8. Then the arm stays there.
 /// - "right" does the same with the right arm.
-/// - "both" holds both arms at -2 and turns the left one once around. It loops.
+/// - "both" holds both arms at 20.
+/// - "turn" turns the left arm once around, again and again.
 class AnimationTest : public testing::Test {
 protected:
     AnimationTest() {
@@ -42,23 +41,37 @@ protected:
         figure = SceneObject::Create("Figure");
         for (const char* name : {"left", "right"}) SceneObject::Create(name, figure);
         animator = figure->AddComponent<Animator>();
-        Add("left",
-            R"({"tracks":[{"node":"left","value":"position","times":[0,1],"numbers":[0,0,0, 0,10,0]}]})");
-        Add("right",
-            R"({"tracks":[{"node":"right","value":"position","times":[0,1],"numbers":[0,0,0, 0,10,0]}]})");
-        Add("both", R"({"loops":true,"tracks":[
-            {"node":"right","value":"position","times":[0,1],"numbers":[0,-2,0, 0,-2,0]},
-            {"node":"left","value":"position","times":[0,1],"numbers":[0,-2,0, 0,-2,0]},
+        AddState("left",
+                 R"({"tracks":[{"node":"left","value":"position","times":[0,1],"numbers":[0,0,0, 0,8,0]}]})");
+        AddState(
+            "right",
+            R"({"tracks":[{"node":"right","value":"position","times":[0,1],"numbers":[0,0,0, 0,8,0]}]})");
+        AddState("both", R"({"loops":true,"tracks":[
+            {"node":"right","value":"position","times":[0,1],"numbers":[0,20,0, 0,20,0]},
+            {"node":"left","value":"position","times":[0,1],"numbers":[0,20,0, 0,20,0]}]})");
+        AddState("turn", R"({"loops":true,"tracks":[
             {"node":"left","value":"euler","times":[0,1],"numbers":[0,0,0, 0,360,0]}]})");
     }
 
-    AnimatorState& Add(const std::string& name, const char* clip) {
+    AnimatorState& AddState(const std::string& name, const char* clip) {
         return animator->states.emplace_back(AnimatorState{name, AnimationClip::Load(clip), 1, ""});
     }
-    float Height(const char* name) const { return figure->Find(name)->Transform().LocalPosition().y; }
-    void ExpectHeights(float left, float right, const char* when) const {
-        EXPECT_NEAR(Height("left"), left, 1e-4f) << when;
-        EXPECT_NEAR(Height("right"), right, 1e-4f) << when;
+    /// Stops in the middle of a blend between two clips, with the left arm at 4 and the right one at 2.
+    void StopInABlendFromLeftToRight() {
+        animator->Play("left", /*progress=*/0.5f);
+        app.RunFrame(/*seconds=*/0);
+        animator->CrossFade("right", /*seconds=*/1);
+        app.RunFrame(/*seconds=*/0.5);
+    }
+    struct Heights {
+        float left, right;
+    };
+    void ExpectArmsAt(Heights heights, std::source_location test = std::source_location::current()) const {
+        const auto heightOf = [&](const char* arm) {
+            return figure->Find(arm)->Transform().LocalPosition().y;
+        };
+        EXPECT_NEAR(heightOf("left"), heights.left, 1e-4f) << "line " << test.line();
+        EXPECT_NEAR(heightOf("right"), heights.right, 1e-4f) << "line " << test.line();
     }
 
     Application app;
@@ -67,101 +80,101 @@ protected:
 };
 
 TEST_F(AnimationTest, BlendStartsFromTheCurrentPose) {
-    figure->Find("right")->Transform().SetLocalPosition({1, 0, 0});
+    // "left" raises the left arm from 0 to 8 in a second. It's the first clip, so there is no blend.
+    animator->CrossFade("left", /*seconds=*/5);
+    app.RunFrame(/*seconds=*/0.5);
+    ExpectArmsAt({.left = 4, .right = 0});
 
-    // No clip has played before, so there is nothing to blend from: the clip shows at once.
-    animator->CrossFade("left", 5);
-    app.RunFrame(0.5);
-    ExpectHeights(5, 0, "halfway through \"left\"");
+    // "right" does the same with the right arm. Halfway through this blend, each clip counts half.
+    animator->CrossFade("right", /*seconds=*/1);
+    app.RunFrame(/*seconds=*/0.5);
+    ExpectArmsAt({.left = 4, .right = 2});
 
-    // Halfway through the blend, "left" counts half of its full 10, and "right" half of its 5.
-    animator->CrossFade("right", 1);
-    app.RunFrame(0.5);
-    ExpectHeights(5, 2.5f, "halfway through the blend to \"right\"");
+    // The clip "both" holds both arms at 20.
+    animator->CrossFade("both", /*seconds=*/1);
+    app.RunFrame(/*seconds=*/0);
+    ExpectArmsAt({.left = 4, .right = 2});
 
-    // Interrupt this blend by others. The last one goes from the current pose down to -2.
-    animator->CrossFade("both", 1);
-    app.RunFrame(0);
-    ExpectHeights(5, 2.5f, "at the start of the blend to \"both\"");
-    animator->CrossFade("left", 0.5f);
-    animator->CrossFade("both", 0.5f);
-    app.RunFrame(0.25);
-    ExpectHeights(1.5f, 0.25f, "halfway through the blend to \"both\"");
-    app.RunFrame(0.25);
-    ExpectHeights(-2, -2, "at the end of the blend to \"both\"");
-
-    // "left" doesn't move the right arm, so that arm returns to where it was before all clips.
-    animator->Play("left", 0.5f);
-    app.RunFrame(0);
-    ExpectHeights(5, 0, "after Play(\"left\")");
-    EXPECT_NEAR(figure->Find("right")->Transform().LocalPosition().x, 1, 1e-4f);
-
-    // Now other code may move the right arm, and the next blend starts from there.
-    figure->Find("right")->Transform().SetLocalPosition({0, 7, 0});
-    app.RunFrame(0.1);
-    ExpectHeights(6, 7, "after other code moved the right arm");
-    animator->CrossFade("both", 1);
-    app.RunFrame(0);
-    ExpectHeights(6, 7, "at the start of the second blend to \"both\"");
+    // Only the last of these blends counts.
+    animator->CrossFade("left", /*seconds=*/0.5f);
+    animator->CrossFade("both", /*seconds=*/0.5f);
+    app.RunFrame(/*seconds=*/0.25);
+    ExpectArmsAt({.left = 12, .right = 11});
+    app.RunFrame(/*seconds=*/0.25);
+    ExpectArmsAt({.left = 20, .right = 20});
 }
 
-TEST_F(AnimationTest, ClipMovesTheObjectThatReplacesItsFormerOne) {
-    // Replace the left arm while "left" raises it by 1 in 0.1 seconds.
+TEST_F(AnimationTest, ArmReturnsToItsPlaceAndIsFreeWhenNoClipMovesItAnyLonger) {
+    Transform& arm = figure->Find("right")->Transform();
+    arm.SetLocalPosition({1, 0, 0});
+    StopInABlendFromLeftToRight();
+    animator->CrossFade("both", /*seconds=*/0.5f);
+    app.RunFrame(/*seconds=*/0.5);
+
+    animator->Play("left");  // doesn't move the right arm
+    app.RunFrame(/*seconds=*/0);
+    EXPECT_LT(Distance(arm.LocalPosition(), {1, 0, 0}), 1e-4f);
+
+    // Other code may now move the arm. The next blend starts from there.
+    arm.SetLocalPosition({0, 7, 0});
+    app.RunFrame(/*seconds=*/0.5);
+    ExpectArmsAt({.left = 4, .right = 7});
+    animator->CrossFade("both", /*seconds=*/1);
+    app.RunFrame(/*seconds=*/0);
+    ExpectArmsAt({.left = 4, .right = 7});
+}
+
+TEST_F(AnimationTest, ClipMovesANewObjectOfTheSameNameInsteadOfTheOldOne) {
+    // "left" raises the object "left" from 0 to 8 in a second.
     animator->Play("left");
-    app.RunFrame(0.5);
+    app.RunFrame(/*seconds=*/0.25);
     figure->Find("left")->Destroy();
-    app.RunFrame(0.1);
+    app.RunFrame(/*seconds=*/0.25);
     SceneObject* body = SceneObject::Create("body", figure);
-    SceneObject* arm = SceneObject::Create("left", body);
-    app.RunFrame(0.1);
-    EXPECT_NEAR(arm->Transform().LocalPosition().y, 7, 1e-4f);
+    SceneObject* second = SceneObject::Create("left", body);
+    app.RunFrame(/*seconds=*/0.25);
+    EXPECT_NEAR(second->Transform().LocalPosition().y, 6, 1e-4f);
 
-    // The old arm may still exist elsewhere. The clip must only move the new one.
-    arm->SetParent(nullptr, false);
-    SceneObject* other = SceneObject::Create("left", body);
-    app.RunFrame(0.1);
-    EXPECT_NEAR(arm->Transform().LocalPosition().y, 7, 1e-4f);
-    EXPECT_NEAR(other->Transform().LocalPosition().y, 8, 1e-4f);
+    // Take the second one away from the figure, and add a third.
+    second->SetParent(nullptr, /*keepWorld=*/false);
+    SceneObject* third = SceneObject::Create("left", body);
+    app.RunFrame(/*seconds=*/0.125);
+    EXPECT_NEAR(second->Transform().LocalPosition().y, 6, 1e-4f);
+    EXPECT_NEAR(third->Transform().LocalPosition().y, 7, 1e-4f);
 }
 
-TEST_F(AnimationTest, ReplacedObjectContinuesTheBlendOfItsFormerOne) {
+TEST_F(AnimationTest, NewArmContinuesTheBlendOfTheOneThatItReplaces) {
     const auto replaceLeftArm = [&] {
         figure->Find("left")->Destroy();
         SceneObject::Create("left", figure);
     };
+    StopInABlendFromLeftToRight();
+    ExpectArmsAt({.left = 4, .right = 2});
 
-    animator->Play("left", 0.5f);
-    app.RunFrame(0);
-    animator->CrossFade("right", 1);
-    app.RunFrame(0.5);
-    ExpectHeights(5, 2.5f, "halfway through the blend to \"right\"");
-
-    // Replace the arm when the next blend starts.
+    // The clip "both" holds both arms at 20.
     replaceLeftArm();
-    animator->CrossFade("both", 1);
-    app.RunFrame(0);
-    ExpectHeights(5, 2.5f, "at the start of the blend to \"both\"");
-    app.RunFrame(0.5);
-    ExpectHeights(1.5f, 0.25f, "halfway through the blend to \"both\"");
+    animator->CrossFade("both", /*seconds=*/1);
+    app.RunFrame(/*seconds=*/0);
+    ExpectArmsAt({.left = 4, .right = 2});
+    app.RunFrame(/*seconds=*/0.5);
+    ExpectArmsAt({.left = 12, .right = 11});
 
-    // Replace it again in the middle of the blend.
     replaceLeftArm();
-    app.RunFrame(0);
-    ExpectHeights(1.5f, 0.25f, "after the arm was replaced during the blend");
-    app.RunFrame(0.5);
-    ExpectHeights(-2, -2, "at the end of the blend to \"both\"");
+    app.RunFrame(/*seconds=*/0);
+    ExpectArmsAt({.left = 12, .right = 11});
+    app.RunFrame(/*seconds=*/0.5);
+    ExpectArmsAt({.left = 20, .right = 20});
 
-    // "right" doesn't move the left arm. So the arm returns to 0, where it was created.
+    // "right" doesn't move the left arm, which returns to where it was created.
     animator->Play("right");
-    app.RunFrame(0);
-    ExpectHeights(0, 0, "after Play(\"right\")");
+    app.RunFrame(/*seconds=*/0);
+    ExpectArmsAt({.left = 0, .right = 0});
 }
 
 TEST_F(AnimationTest, TurnBy360DegreesPassesAllAnglesBetween) {
-    // "both" turns the left arm once around in a second, and starts again.
-    animator->Play("both");
+    animator->Play("turn");  // once around in a second, again and again
     for (const float degrees : {90, 180, 270, 0, 90}) {
-        app.RunFrame(0.25);
+        app.RunFrame(/*seconds=*/0.25);
         EXPECT_NEAR(figure->Find("left")->Transform().LocalEuler().y, degrees, 0.01f);
     }
 }
@@ -172,66 +185,62 @@ constexpr const char* ClipWithCalls =
                             {"time":0.2,"operation":"Hear","text":"a"}]})";
 
 TEST_F(AnimationTest, ClipMakesItsCallsOnceInEachRound) {
-    const auto listener = figure->AddComponent<Listener>();
-    Add("once", ClipWithCalls).next = "left";
-    Add("round", ClipWithCalls).clip->loops = true;
-    animator->Play("round");
+    // Each round takes a second. It calls the listener with "a" after 0.2 seconds, and with "b" after 0.9.
+    AddState("endless", ClipWithCalls).clip->loops = true;
+    AddState("once", ClipWithCalls).next = "left";
+    std::string heard;
+    figure->AddComponent<Listener>()->onHear = [&](const std::string& text) { heard += text; };
+    const auto playForTwoAndAHalfSeconds = [&](const char* state) {
+        heard.clear();
+        animator->Play(state);
+        for (int i = 0; i < 25; ++i) app.RunFrame(/*seconds=*/0.1);
+    };
 
-    // Two and a half rounds
-    for (int i = 0; i < 25; ++i) app.RunFrame(0.1);
-    EXPECT_EQ(listener->heard, "ababa");
+    playForTwoAndAHalfSeconds("endless");
+    EXPECT_EQ(heard, "ababa");
 
-    // The same clip without a loop. After it, the next state plays.
-    listener->heard.clear();
-    animator->Play("once");
-    for (int i = 0; i < 25; ++i) app.RunFrame(0.1);
-    EXPECT_EQ(listener->heard, "ab");
-    EXPECT_TRUE(animator->Current().Is("left"));
+    playForTwoAndAHalfSeconds("once");
+    EXPECT_EQ(heard, "ab");
+    EXPECT_TRUE(animator->Current().Is("left")) << "the next state";
 }
 
 TEST_F(AnimationTest, NoCallFollowsOneThatDestroysTheFigure) {
-    const auto listener = figure->AddComponent<Listener>();
-    Add("once", ClipWithCalls).next = "left";
-    const Ref<SceneObject> gone = figure;
+    AddState("once", ClipWithCalls).next = "left";
     std::string heard;
-    listener->onHear = [&, listener] {
-        heard += listener->heard;
+    figure->AddComponent<Listener>()->onHear = [&](const std::string& text) {
+        heard += text;
         figure->Destroy();
     };
+    const Ref<SceneObject> figureOrNull = figure;
     animator->Play("once");
 
-    // Both calls are due in this frame.
-    app.RunFrame(2);
+    // Within this frame, the clip would call the listener with "a" and then with "b".
+    app.RunFrame(/*seconds=*/2);
     EXPECT_EQ(heard, "a");
-    EXPECT_FALSE(gone);
+    EXPECT_FALSE(figureOrNull);
 }
 
 TEST_F(CatalogTest, ClipChangesOpacityColourSizeAndPositionOfAPanel) {
-    // A panel with an image. The animator's only clip fades in the panel and changes the image within a
-    // second.
-    Ship({{"Panel.prefab",
-           "template",
-           "panel.json",
-           R"({"name":"Panel","components":[
-               {"type":"engine.RectangleTransform"},{"type":"engine.ui.CanvasGroup"},
-               {"type":"engine.Animator","fields":{"states":[{"name":"open","clip":{"asset":"Open.anim"}}]}}],
-             "children":[{"name":"Image","components":[
-               {"type":"engine.RectangleTransform"},{"type":"engine.ui.Image"}]}]})",
-           {"Open.anim"}},
-          {"Open.anim", "animation", "open.json", R"({"tracks":[
-               {"value":"opacity","times":[0,1],"numbers":[0,1]},
-               {"node":"Image","value":"colour","times":[0,1],"numbers":[1,0,0,1, 0,0,1,0]},
-               {"node":"Image","value":"size","times":[0,1],"numbers":[0,0, 40,20]},
-               {"node":"Image","value":"position","times":[0,1],"numbers":[0,0,0, 8,4,0]}]})"}});
-
+    const char* panelWithImage = R"({"name":"Panel","components":[
+        {"type":"engine.RectangleTransform"},{"type":"engine.ui.CanvasGroup"},
+        {"type":"engine.Animator","fields":{"states":[{"name":"open","clip":{"asset":"Open.anim"}}]}}],
+      "children":[{"name":"Image","components":[
+        {"type":"engine.RectangleTransform"},{"type":"engine.ui.Image"}]}]})";
+    const char* clipOfOneSecond = R"({"tracks":[
+        {"value":"opacity","times":[0,1],"numbers":[0,1]},
+        {"node":"Image","value":"colour","times":[0,1],"numbers":[1,0,0,1, 0,0,1,0]},
+        {"node":"Image","value":"size","times":[0,1],"numbers":[0,0, 40,20]},
+        {"node":"Image","value":"position","times":[0,1],"numbers":[0,0,0, 8,4,0]}]})";
+    Ship({{"Panel.prefab", "template", "panel.json", panelWithImage, {"Open.anim"}},
+          {"Open.anim", "animation", "open.json", clipOfOneSecond}});
     Start();
     animation::Start(*app);
     ui::RegisterUiTypes();
     const auto load = Catalog::OfClient().Instantiate("Panel.prefab");
     load->Wait();
-    app->RunFrame(0.25);
 
-    // A quarter of the way
+    app->RunFrame(/*seconds=*/0.25);
+
     SceneObject& panel = *load->Result();
     EXPECT_EQ(panel.GetComponent<ui::CanvasGroup>()->Alpha(), 0.25f);
     const ui::Image& image = *panel.Find("Image")->GetComponent<ui::Image>();
@@ -248,25 +257,21 @@ TEST_F(AnimationTest, ClipWithDamagedTrackIsRefused) {
                  {"times go back", R"("times":[1,0],"numbers":[1,2])"},
                  {"numbers don't divide among the times", R"("times":[0,1],"numbers":[1,2,3])"},
                  {"more than four numbers for a time", R"("times":[0],"numbers":[1,2,3,4,5])"},
-                 {"no numbers", R"("times":[0],"numbers":[])"}};
+                 {"no numbers", R"("times":[0],"numbers":[])"},
+                 {"huge angle", R"("value":"euler","times":[0,1],"numbers":[0,0,0, 1e9,0,0])"}};
     for (const auto& [fault, track] : cases) {
-        EXPECT_THROW(AnimationClip::Load(Format(R"({{"tracks":[{{{0}}}]}})", track)), InvalidArgumentError)
-            << fault;
+        const std::string clip = std::string(R"({"tracks":[{)") + track + "}]}";
+        EXPECT_THROW(AnimationClip::Load(clip), InvalidArgumentError) << fault;
     }
     EXPECT_THROW(AnimationClip::Load(R"({"tracks":1})"), JsonError);
-
-    // An angle that is much too large
-    EXPECT_THROW(
-        AnimationClip::Load(R"({"tracks":[{"value":"euler","times":[0,1],"numbers":[0,0,0, 1e9,0,0]}]})"),
-        InvalidArgumentError);
 }
 
 TEST_F(AnimationTest, BlendsAllocateNoMemoryOnceTheirClipsHavePlayed) {
     animator->Play("left");
     const auto blendThroughAllStates = [&] {
-        for (const char* state : {"both", "left", "right"}) {
-            animator->CrossFade(state, 0.2f);
-            for (int i = 0; i < 20; ++i) app.RunFrame(0.02);
+        for (const char* state : {"both", "turn", "left", "right"}) {
+            animator->CrossFade(state, /*seconds=*/0.2f);
+            for (int i = 0; i < 20; ++i) app.RunFrame(/*seconds=*/0.02);
         }
     };
 

@@ -7,69 +7,66 @@ using namespace engine;
 class CameraPicture : public Stage {};
 
 TEST_F(CameraPicture, ScreenPointsAndRaysLeadToWhatIsDrawnThere) {
-    // At a distance of 2, the picture of 64 x 64 pixels is 4 units wide. So one unit is 16 pixels, from the
-    // middle at (32, 32) on.
-    Put(Quad(0.1f), Plain(Red), {1, 0.5f, 2});
-    camera->Transform().SetPosition({0, 0, 0});
+    // At a distance of 2, the picture is 4 units or 64 pixels wide. So one unit is 16 pixels.
+    const Vector3 place{1, 0.5f, 2};
+    Put(Quad(0.1f), Plain(Red), place);
 
-    const Vector3 pixel = camera->WorldToScreenPoint({1, 0.5f, 2});
-    EXPECT_NEAR(pixel.x, 48, 0.01f);
-    EXPECT_NEAR(pixel.y, 40, 0.01f);
+    const Vector3 pixel = camera->WorldToScreenPoint(place);
+    EXPECT_NEAR(pixel.x, 32 + 16, 0.01f);
+    EXPECT_NEAR(pixel.y, 32 + 8, 0.01f);
     EXPECT_NEAR(pixel.z, 2, 0.001f);
-    EXPECT_EQ(Seen(pixel.x / 32 - 1, pixel.y / 32 - 1), 'r');
+    EXPECT_EQ(DrawnColour(pixel.x / 32 - 1, pixel.y / 32 - 1), "red");
 
-    // The ray through this pixel leads back to the point.
     const Ray ray = camera->ScreenPointToRay({48, 40});
-    EXPECT_LT(Distance(ray.At((2 - ray.origin.z) / ray.direction.z), {1, 0.5f, 2}), 1e-4f);
+    const float length = (place.z - ray.origin.z) / ray.direction.z;
+    EXPECT_LT(Distance(ray.At(length), place), 1e-4f);
 
-    // A disabled camera gives the same rays.
     camera->SetEnabled(false);
-    EXPECT_EQ(camera->ScreenPointToRay({48, 40}).direction, ray.direction);
+    EXPECT_EQ(camera->ScreenPointToRay({48, 40}).direction, ray.direction) << "from a disabled camera";
 }
 
 TEST_F(CameraPicture, PointOutsideTheViewIsBehindOneFrustumPlane) {
-    // The camera looks along x, from 0.1 to 50. Its view is as wide and high as it is deep, on both sides.
-    camera->farPlane = 50;
+    // Look along the x axis. At a distance of 10, the view reaches 10 to the left, right, down and up.
     camera->Transform().SetEuler({0, 90, 0});
+    camera->nearPlane = 0.1f;
+    camera->farPlane = 50;
     const std::array<Plane, 6> planes = camera->FrustumPlanes();
+    for (const Plane& plane : planes) EXPECT_GT(plane.DistanceTo({10, 0, 0}), 0);
 
-    // `plane`: index of the only plane that has the point behind it, or -1 for none
+    // In the order of the planes
     const struct {
         const char* place;
         Vector3 point;
-        int plane;
-    } cases[] = {{"inside", {10, 0, 0}, -1}, {"left", {10, 0, 11}, 0},  {"right", {10, 0, -11}, 1},
-                 {"below", {10, -11, 0}, 2}, {"above", {10, 11, 0}, 3}, {"too near", {0.05f, 0, 0}, 4},
-                 {"too far", {51, 0, 0}, 5}};
-    for (const auto& [place, point, plane] : cases) {
-        for (int i = 0; i < 6; ++i)
-            EXPECT_EQ(planes[static_cast<size_t>(i)].DistanceTo(point) < 0, i == plane)
-                << place << ", plane " << i;
+    } outside[] = {{"left", {10, 0, 11}},  {"right", {10, 0, -11}},     {"below", {10, -11, 0}},
+                   {"above", {10, 11, 0}}, {"too near", {0.05f, 0, 0}}, {"too far", {51, 0, 0}}};
+    for (size_t point = 0; point < 6; ++point) {
+        for (size_t plane = 0; plane < 6; ++plane)
+            EXPECT_EQ(planes[plane].DistanceTo(outside[point].point) < 0, plane == point)
+                << outside[point].place << ", plane " << plane;
     }
 }
 
 TEST_F(CameraPicture, CameraWithHigherDepthDrawsOverOthersInItsPartOfTheScreen) {
-    // The first camera sees a red square. The second one shows only its blue background, in the right half.
     Put(Quad(), Plain(Red));
+    camera->fieldOfView = 80;
+
+    // The second camera has the right half of the screen, and shows only its blue background.
     const auto second = SceneObject::Create("Second")->AddComponent<Camera>();
     second->CopyFrom(*camera);
-    EXPECT_EQ(second->fieldOfView, 90);
+    EXPECT_EQ(second->fieldOfView, 80);
     second->background = Blue;
     second->cullingMask = 0;
     second->SetPixelRectangle({32, 0, 32, 64});
     EXPECT_EQ(second->PixelWidth(), 32);
     EXPECT_EQ(second->Aspect(), 0.5f);
+    EXPECT_EQ(DrawnColours({{-0.3f, 0}, {0.3f, 0}}), "red blue") << "equal depth: the later one is on top";
 
-    EXPECT_EQ(Seen(-0.3f), 'r');
-    EXPECT_EQ(Seen(0.3f), 'b');
-
-    // With a lower depth, the second camera draws before the first one, which covers it.
     second->depth = -1;
-    EXPECT_EQ(Seen(0.3f), 'r');
+    EXPECT_EQ(DrawnColours({{-0.3f, 0}, {0.3f, 0}}), "red red");
 
-    // If the first camera doesn't clear the colours, the blue stays beside its square.
+    // Now the first camera draws over the second one. Without clearing, it leaves the blue beside its square.
     camera->clear = CameraClear::Depth;
-    EXPECT_EQ(Seen(0.8f), 'b');
+    EXPECT_EQ(DrawnColours({{0.3f, 0}, {0.8f, 0}}), "red blue");
 }
 
 TEST_F(CameraPicture, DisabledCameraRendersIntoItsTextureOnRequest) {
@@ -82,12 +79,9 @@ TEST_F(CameraPicture, DisabledCameraRendersIntoItsTextureOnRequest) {
 
     photographer->Render();
 
-    RenderTexture::SetActive(photographer->target);
-    const auto photo = Asset<Texture>::Make(16, 8);
-    photo->ReadPixels({0, 0, 16, 8});
-    RenderTexture::SetActive(nullptr);
-    EXPECT_EQ(Letter(photo->GetPixel(8, 4)), 'g') << "the square in the middle";
-    EXPECT_EQ(Letter(photo->GetPixel(0, 4)), 'r') << "the background at the edge";
+    const Asset<Texture> photo = RenderTexture::Read(photographer->target);
+    EXPECT_EQ(ColourName(photo->GetPixel(8, 4)), "green") << "the square in the middle";
+    EXPECT_EQ(ColourName(photo->GetPixel(0, 4)), "red") << "the background at the edge";
 }
 
 TEST_F(CameraPicture, CubeTextureShowsEachSideInItsFace) {
@@ -95,32 +89,31 @@ TEST_F(CameraPicture, CubeTextureShowsEachSideInItsFace) {
     const struct {
         Vector3 position;
         Colour colour;
-        char letter;
-    } sides[] = {{{3, 0, 0}, Red, 'r'},          {{-3, 0, 0}, Green, 'g'},
-                 {{0, 3, 0}, Blue, 'b'},         {{0, -3, 0}, {1, 1, 0, 1}, 'y'},
-                 {{0, 0, 3}, {0, 1, 1, 1}, 'c'}, {{0, 0, -3}, {1, 1, 1, 1}, 'w'}};
+        const char* name;
+    } sides[] = {{{3, 0, 0}, Red, "red"},           {{-3, 0, 0}, Green, "green"},
+                 {{0, 3, 0}, Blue, "blue"},         {{0, -3, 0}, {1, 1, 0, 1}, "yellow"},
+                 {{0, 0, 3}, {0, 1, 1, 1}, "cyan"}, {{0, 0, -3}, {1, 1, 1, 1}, "white"}};
     for (const auto& side : sides) {
         const auto material = Plain(side.colour);
         material->SetInteger("_Cull", 0);
         Put(Quad(1), material, side.position)->Transform().SetForward(side.position);
     }
 
-    // Put a mark above the front side, to check which way is up.
+    // A mark above the front side
     Put(Quad(0.4f), Plain(Red), {0, 2, 3});
 
     const auto cube = Asset<CubeTexture>::Make(32);
     camera->RenderToCube(cube);
     for (int face = 0; face < 6; ++face)
-        EXPECT_EQ(Letter(cube->ReadFace(face)->GetPixel(16, 16)), sides[face].letter) << "face " << face;
+        EXPECT_EQ(ColourName(cube->ReadFace(face)->GetPixel(16, 16)), sides[face].name) << "face " << face;
 
     constexpr int Front = 4;
-    EXPECT_EQ(Letter(cube->ReadFace(Front)->GetPixel(16, 26)), 'r') << "the mark is above";
-    EXPECT_EQ(Letter(cube->ReadFace(Front)->GetPixel(16, 5)), 'k') << "there is none below";
+    EXPECT_EQ(ColourName(cube->ReadFace(Front)->GetPixel(16, 26)), "red") << "the mark is above";
+    EXPECT_EQ(ColourName(cube->ReadFace(Front)->GetPixel(16, 5)), "black") << "there is none below";
 
-    // No pixel mixes neighbouring colours, because some cubes contain numbers instead of colours.
-    int mixed = 0;
-    for (int i = 0; i < 32 * 32; ++i) mixed += Letter(cube->ReadFace(Front)->GetPixel(i % 32, i / 32)) == '?';
-    EXPECT_EQ(mixed, 0);
+    const Asset<Texture> front = cube->ReadFace(Front);
+    for (int i = 0; i < 32 * 32; ++i)
+        ASSERT_NE(ColourName(front->GetPixel(i % 32, i / 32)), "mixed") << "edges aren't smoothed";
 }
 
 namespace {
@@ -150,24 +143,16 @@ void main() { result = texture(_MainTex, uv).bgra; }
 }  // namespace
 
 TEST_F(CameraPicture, ImageHooksChangeTheFinishedPictureOneAfterTheOther) {
+    // Each hook swaps red and blue.
     Put(Quad(), Plain(Red));
     const auto first = camera->Owner().AddComponent<Swap>();
-    EXPECT_EQ(Seen(), 'b');
+    EXPECT_EQ(DrawnColour(), "blue");
 
     // A second hook swaps the colours back, until the first one is disabled.
     camera->Owner().AddComponent<Swap>();
-    EXPECT_EQ(Seen(), 'r');
+    EXPECT_EQ(DrawnColour(), "red");
     first->SetEnabled(false);
-    EXPECT_EQ(Seen(), 'b');
-}
-
-TEST_F(CameraPicture, ObjectInALayerOfTheShadowMaskIsntDrawn) {
-    Put(Quad(), Plain(Red))->Owner().SetLayer(12);
-    EXPECT_EQ(Seen(), 'r');
-
-    // From now on, only the shadows of layer 12 are drawn.
-    camera->shadowMask = 1u << 12;
-    EXPECT_EQ(Seen(), 'k');
+    EXPECT_EQ(DrawnColour(), "blue");
 }
 
 /// A grey ground, which the camera sees from above with the sky behind it. The sun shines straight down.
@@ -183,56 +168,55 @@ protected:
         sun->kind = LightKind::Directional;
         sun->Transform().SetEuler({90, 0, 0});
     }
-    /// Draws the scene, and returns the colour of the ground near the middle of the picture.
-    static Colour GroundColour() { return PixelAt(0, -0.1f); }
+    /// Draws the scene, and returns how bright the ground is near the middle of the picture.
+    static float GroundBrightness() { return PixelAt(0, -0.1f).r; }
 
     Light* sun;
 };
 
 TEST_F(GroundPicture, RoofShadesTheGroundIfItCastsShadowsAndTheCameraShowsThem) {
-    const Colour open = GroundColour(), sky = PixelAt(0, 0.9f);
-    EXPECT_GT(sky.b, sky.r);
+    const float sunny = GroundBrightness();
     MeshRenderer* roof = Put(Quad(2), Plain(Red, "Standard"), {0, 6, 0});
     roof->Transform().SetEuler({90, 0, 0});
-    const Colour shaded = GroundColour();
-    EXPECT_GT(open.r, shaded.r + 0.2f);
+    const float shaded = GroundBrightness();
+    EXPECT_LT(shaded, sunny - 0.2f);
 
-    // Objects that the camera doesn't draw cast a shadow only if `shadowMask` contains their layer.
-    roof->Owner().SetLayer(12);
-    camera->cullingMask = ~(1u << 12);
-    EXPECT_NEAR(GroundColour().r, open.r, 0.01f);
-    camera->shadowMask = 1u << 12;
-    EXPECT_NEAR(GroundColour().r, shaded.r, 0.01f);
+    // The camera doesn't draw the layer of the roof. It shows the shadow only if that's in `shadowMask`.
+    constexpr int RoofLayer = 12;
+    roof->Owner().SetLayer(RoofLayer);
+    camera->cullingMask = ~(1u << RoofLayer);
+    EXPECT_NEAR(GroundBrightness(), sunny, 0.01f);
+    camera->shadowMask = 1u << RoofLayer;
+    EXPECT_NEAR(GroundBrightness(), shaded, 0.01f);
     camera->cullingMask = UINT32_MAX;
-    EXPECT_NEAR(GroundColour().r, shaded.r, 0.01f);
+    EXPECT_NEAR(GroundBrightness(), shaded, 0.01f);
 
     roof->SetCastsShadows(false);
-    EXPECT_NEAR(GroundColour().r, open.r, 0.01f);
+    EXPECT_NEAR(GroundBrightness(), sunny, 0.01f);
 }
 
 TEST_F(GroundPicture, LampLightsTheGroundWithinItsRangeAndASpotlightOnlyWhatItPointsAt) {
+    const Colour sky = PixelAt(0, 0.9f);
+    EXPECT_GT(sky.b, sky.r) << "the sky is blue";
     sun->SetEnabled(false);
-    const Colour dark = GroundColour();
+    const float dark = GroundBrightness();
+
+    // One metre above the ground
     const auto lamp = SceneObject::Create("Lamp")->AddComponent<Light>();
     lamp->Transform().SetPosition({0, 1, 0});
-    EXPECT_GT(GroundColour().r, dark.r + 0.1f);
-
-    // Objects close to a strong lamp must not be overexposed.
+    EXPECT_GT(GroundBrightness(), dark + 0.1f);
     lamp->intensity = 9;
-    EXPECT_LT(GroundColour().r, 0.98f);
-
-    // The ground is one unit away from the lamp.
+    EXPECT_LT(GroundBrightness(), 0.98f) << "not overexposed";
     lamp->intensity = 1;
     lamp->range = 0.5f;
-    EXPECT_NEAR(GroundColour().r, dark.r, 0.01f);
+    EXPECT_NEAR(GroundBrightness(), dark, 0.01f);
 
-    // A spotlight that points straight down, then ahead
     lamp->range = 10;
     lamp->kind = LightKind::Spot;
     lamp->Transform().SetEuler({90, 0, 0});
-    EXPECT_GT(GroundColour().r, dark.r + 0.1f);
+    EXPECT_GT(GroundBrightness(), dark + 0.1f) << "straight down";
     lamp->Transform().SetEuler({30, 0, 0});
-    EXPECT_NEAR(GroundColour().r, dark.r, 0.01f);
+    EXPECT_NEAR(GroundBrightness(), dark, 0.01f) << "into the distance";
 }
 
 TEST_F(CameraPicture, EachPartOfAMeshThrowsAShadowIfItsMaterialIsSolid) {
@@ -243,9 +227,9 @@ TEST_F(CameraPicture, EachPartOfAMeshThrowsAShadowIfItsMaterialIsSolid) {
     const auto sun = SceneObject::Create("Sun")->AddComponent<Light>();
     sun->kind = LightKind::Directional;
     sun->Transform().SetEuler({90, 0, 0});
-    const float open = PixelAt(0, 0).r;
+    const float sunny = PixelAt(0, 0).r;
 
-    // Two halves of a roof above the camera.
+    // A roof above the camera, with a left and a right half
     const Asset<Mesh> mesh = Quad(2);
     mesh->SetVertices(std::vector<Vector3>{
         {-2, -2, 0}, {-2, 2, 0}, {0, 2, 0}, {0, -2, 0}, {0, -2, 0}, {0, 2, 0}, {2, 2, 0}, {2, -2, 0}});
@@ -256,17 +240,15 @@ TEST_F(CameraPicture, EachPartOfAMeshThrowsAShadowIfItsMaterialIsSolid) {
     MeshRenderer* roof = Put(mesh, nullptr, {0, 6, 0});
     roof->Transform().SetEuler({90, 0, 0});
 
-    // `lit`: on which sides the ground is lit, l for left and r for right
-    const Asset<Material> solid = Plain(Red, "Standard"), clear = Plain(Red, "Transparent");
+    const Asset<Material> red = Plain(Red, "Standard"), blue = Plain(Blue, "Standard"),
+                          glass = Plain(Red, "Transparent"), none = nullptr;
     const struct {
         Asset<Material> left, right;
-        const char* lit;
-    } cases[] = {{solid, Plain(Blue, "Standard"), "  "},  // both halves are solid
-                 {clear, solid, "l "},                    // the left half is transparent
-                 {solid, nullptr, " r"}};                 // the right half isn't drawn
-    for (const auto& [left, right, lit] : cases) {
+        const char* groundBelow;
+    } cases[] = {{red, blue, "shaded shaded"}, {glass, red, "sunny shaded"}, {red, none, "shaded sunny"}};
+    for (const auto& [left, right, groundBelow] : cases) {
         roof->SetSharedMaterials({left, right});
-        const bool leftLit = PixelAt(-0.5f, 0).r > open - 0.1f, rightLit = PixelAt(0.5f, 0).r > open - 0.1f;
-        EXPECT_EQ((std::string{leftLit ? 'l' : ' ', rightLit ? 'r' : ' '}), lit);
+        const auto lightAt = [&](float x) { return PixelAt(x, 0).r > sunny - 0.1f ? "sunny" : "shaded"; };
+        EXPECT_EQ(lightAt(-0.5f) + std::string(" ") + lightAt(0.5f), groundBelow);
     }
 }

@@ -22,22 +22,22 @@ protected:
         canvas->SetMode(CanvasMode::World);
         object->Transform().SetPosition({0, 0, 3});
         object->Transform().SetLocalScale({0.01f, 0.01f, 0.01f});
-        left = Half<RawImage>(-100);
+        left = AddHalf<RawImage>(/*x=*/-100);
         left->SetPicture(texture);
-        Half<Image>(100)->SetColour(Blue);
+        AddHalf<Image>(/*x=*/100)->SetColour(Blue);
     }
     /// Adds a widget that is half as wide as the canvas. `x`: its centre.
     template <typename T>
-    T* Half(float x) {
+    T* AddHalf(float x) {
         SceneObject* box = SceneObject::Create("Half", &canvas->Owner(), true);
         RectangleTransform::Of(*box)->SetSizeDelta({200, 400});
         RectangleTransform::Of(*box)->SetAnchoredPosition({x, 0});
         return box->AddComponent<T>();
     }
-    /// Runs a frame, and returns the colours of the left and the right half, for example "rb".
+    /// Runs a frame, and returns the colours to the left and right of the picture's middle: "red blue".
     std::string RunFrameAndSeeHalves() {
         app.RunFrame();
-        return {Seen(-0.2f), Seen(0.2f)};
+        return DrawnColours({{-0.2f, 0}, {0.2f, 0}});
     }
 
     Asset<Texture> texture = Asset<Texture>::Make(1, 1);
@@ -46,26 +46,27 @@ protected:
 };
 
 TEST_F(CanvasPicture, CanvasInFrontIsDrawnOverNearerObjects) {
+    // The left half of the canvas is red, the right half is blue. A green square is nearer.
     Put(Quad(), Plain(Green));
-    EXPECT_EQ(RunFrameAndSeeHalves(), "gg");
+    EXPECT_EQ(RunFrameAndSeeHalves(), "green green");
 
     canvas->Sheets().inFront = true;
-    EXPECT_EQ(RunFrameAndSeeHalves(), "rb");
+    EXPECT_EQ(RunFrameAndSeeHalves(), "red blue");
 }
 
 TEST_F(CanvasPicture, FirstPictureAfterAResizeHasTheNewLayout) {
-    // On the screen, the canvas always has the size of the window.
+    // The canvas covers the window. Its red and its blue half meet in the middle.
     canvas->SetMode(CanvasMode::ScreenOverlay);
-    EXPECT_EQ(RunFrameAndSeeHalves(), "rb");
+    EXPECT_EQ(RunFrameAndSeeHalves(), "red blue");
 
-    // Twice as wide as before
-    Settings::Get().width = 128;
-    EXPECT_EQ(RunFrameAndSeeHalves(), "rb");
+    Settings::Get().width = 128;  // twice as wide
+    EXPECT_EQ(RunFrameAndSeeHalves(), "red blue");
 }
 
 TEST_F(CanvasPicture, DashThinnerThanAPixelIsVisibleAtEveryHeight) {
+    // The dash is the only thing that contains red.
     left->SetColour(Colour::Black());
-    Label* dash = Half<Label>(0);
+    Label* dash = AddHalf<Label>(/*x=*/0);
     dash->SetText("—");
     dash->SetFontSize(60);
     dash->SetAlignment(TextAlignment::MiddleCentre);
@@ -78,24 +79,23 @@ TEST_F(CanvasPicture, DashThinnerThanAPixelIsVisibleAtEveryHeight) {
         app.RunFrame();
         const auto picture = render::TakeScreenshot();
 
-        // Add up the red in the column through the middle of the dash.
-        float ink = 0;
-        for (int y = 0; y < 64; ++y) ink += picture->GetPixel(32, y).r;
-        EXPECT_GT(ink, 0.3f) << "moved by " << offset << " pixels";
+        float redInMiddleColumn = 0;
+        for (int y = 0; y < 64; ++y) redInMiddleColumn += picture->GetPixel(32, y).r;
+        EXPECT_GT(redInMiddleColumn, 0.3f) << "moved by " << offset << " pixels";
     }
 }
 
 TEST_F(CanvasPicture, DestroyedTextureIsDrawnBlack) {
-    EXPECT_EQ(RunFrameAndSeeHalves(), "rb");
+    // The left half shows a red texture, the right half is plain blue.
+    EXPECT_EQ(RunFrameAndSeeHalves(), "red blue");
 
     texture.Destroy();
-    EXPECT_EQ(RunFrameAndSeeHalves(), "kb");
-    left->SetColour(Green);  // is multiplied with the black
-    EXPECT_EQ(RunFrameAndSeeHalves(), "kb");
+    EXPECT_EQ(RunFrameAndSeeHalves(), "black blue");
+    left->SetColour(Green);
+    EXPECT_EQ(RunFrameAndSeeHalves(), "black blue") << "black times green is black";
 
-    // A nearer object still hides both halves.
     Put(Quad(), Plain(Green));
-    EXPECT_EQ(RunFrameAndSeeHalves(), "gg");
+    EXPECT_EQ(RunFrameAndSeeHalves(), "green green") << "a nearer object hides the canvas";
 }
 
 }  // namespace engine::test

@@ -7,10 +7,10 @@ using namespace engine;
 
 class Compute : public Stage {};
 
-TEST_F(Compute, KernelKeepsItsValuesAndAppendsToABuffer) {
-    // The kernel "Find" looks at the first _Count numbers. It multiplies those above the second limit by
-    // three, and appends them to _Found.
-    const auto shader = Asset<ComputeShader>::Make(Shader::Parse(R"(
+namespace {
+
+/// Its second kernel, "Find", appends numbers to `_Found`.
+constexpr const char* FindShader = R"(
 @shader Test/Find
 @value _Factor float 3
 @pass Other
@@ -28,47 +28,49 @@ uniform float _Factor;
 uniform vec4 _Limits[2];
 void main() {
     uint i = gl_GlobalInvocationID.x;
-    if (int(i) < _Count && float(numbers[i]) > _Limits[1].y)
+    float limit = _Limits[1].y;
+    if (int(i) < _Count && float(numbers[i]) > limit)
         found[atomicAdd(foundCount, 1u)] = numbers[i] * uint(_Factor);
 }
-)",
-                                                                 "Find.shader"));
+)";
+
+}  // namespace
+
+TEST_F(Compute, KernelKeepsItsValuesAndAppendsToABufferThatCounts) {
+    // Of the first `_Count` numbers, "Find" appends those above the limit to `_Found`, multiplied by three.
+    const auto shader = Asset<ComputeShader>::Make(Shader::Parse(FindShader, "Find.shader"));
     const int kernel = shader->FindKernel("Find");
     EXPECT_EQ(kernel, 1) << "the second pass";
 
-    const auto numbers = Asset<ComputeBuffer>::Make(6u, 4u), found = Asset<ComputeBuffer>::Make(6u, 4u, true),
-               counts = Asset<ComputeBuffer>::Make(4u, 4u);
-    numbers->SetData(std::vector<uint32_t>{1, 20, 3, 40, 50, 60, 70, 80});
-
+    const auto numbers = Asset<ComputeBuffer>::Make(/*count=*/6u, sizeof(uint32_t)),
+               found = Asset<ComputeBuffer>::Make(/*count=*/6u, sizeof(uint32_t), /*appends=*/true),
+               target = Asset<ComputeBuffer>::Make(/*count=*/4u, sizeof(uint32_t));
+    numbers->SetData(std::vector<uint32_t>{1, 20, 3, 40, 50, 60, 70, 80});  // the last two don't fit
     PropertyBlock values;
     values.SetInteger("_Count", 5);
-    values.SetVectors("_Limits", std::vector<Vector4>{{}, {0, 10, 0, 0}});
+    values.SetVectors("_Limits", std::vector<Vector4>{{}, {0, /*limit=*/10, 0, 0}});
     CommandBuffer commands;
     commands.SetValues(shader, values);
     commands.SetBuffer(shader, "_Numbers", numbers);
     commands.SetBuffer(shader, "_Found", found);
-    commands.Dispatch(shader, kernel, 2);
+    constexpr int Groups = 2;  // each looks at four numbers
+    commands.Dispatch(shader, kernel, Groups);
     commands.Execute();
-    // Run the kernel again. It keeps its values and buffers.
-    shader->Dispatch(kernel, 2);
 
-    // Of 1, 20, 3, 40 and 50, three are above 10. So the two runs have found six numbers. Their count goes to
-    // the given byte of the other buffer: byte 8 is the third number.
-    std::vector<uint32_t> result(4), count(4, 9);
-    found->CopyCounterTo(*counts, 8);
-    counts->GetData(std::span(count));
-    EXPECT_EQ(count, (std::vector<uint32_t>{0, 0, 6, 0}));
-
-    // Read only the first three numbers, which may come in any order. The fourth one stays 0.
+    // Run the kernel again. It has found 20, 40 and 50 twice then.
+    shader->Dispatch(kernel, Groups);
+    std::vector<uint32_t> result(4);
     found->GetData(std::span(result).first(3));
-    std::ranges::sort(result);
-    EXPECT_EQ(result, (std::vector<uint32_t>{0, 60, 120, 150}));
+    EXPECT_THAT(result, testing::UnorderedElementsAre(60u, 120u, 150u, 0u)) << "only three were read";
 
-    // The count can also be set.
+    // The count can be copied to a place in another buffer, and it can be changed.
+    found->CopyCounterTo(*target, /*offset=*/2 * sizeof(uint32_t));
+    target->GetData(std::span(result));
+    EXPECT_THAT(result, testing::ElementsAre(0u, 0u, 6u, 0u));
     found->SetCounter(1);
-    found->CopyCounterTo(*counts, 0);
-    counts->GetData(std::span(count));
-    EXPECT_EQ(count[0], 1u);
+    found->CopyCounterTo(*target, /*offset=*/0);
+    target->GetData(std::span(result));
+    EXPECT_THAT(result, testing::ElementsAre(1u, 0u, 6u, 0u));
 }
 
 namespace {
@@ -78,10 +80,10 @@ class FilteredDraw : public RenderFeature {
 public:
     struct Pass : RenderPass {
         DrawFilter filter;
-        bool drew = false;
+        bool foundObjects = false;
         void Configure(CommandBuffer&, const TextureDescription&) override { SetClear(Colour::Black()); }
         void Execute(DrawContext& context, const RenderingData&) override {
-            drew = context.DrawRenderers(filter);
+            foundObjects = context.DrawRenderers(filter);
         }
     } pass;
     void AddRenderPasses(PassQueue& queue, const RenderingData&) override {
@@ -93,52 +95,46 @@ public:
 }  // namespace
 
 TEST_F(Compute, RenderPassDrawsOnlyWhatItsFilterSelects) {
-    // Red at the left, green in layer 4 at the right, and transparent blue in the middle
     MeshRenderer* left = Put(Quad(0.5f), Plain(Red), {-1, 0, 2});
     MeshRenderer* right = Put(Quad(0.5f), Plain(Green), {1, 0, 2});
     right->Owner().SetLayer(4);
-    const auto glass = Plain(Blue);
-    glass->SetRenderQueue(3000);
-    Put(Quad(0.2f), glass, {0, 0, 2});
+    const auto blue = Plain(Blue);
+    blue->SetRenderQueue(3000);  // for transparent objects
+    Put(Quad(0.2f), blue, {0, 0, 2});
 
     // The pass clears the picture to black before it draws.
     auto settings = Asset<PipelineSettings>::Make();
     settings->features.push_back(std::make_unique<FilteredDraw>());
     FilteredDraw::Pass& pass = static_cast<FilteredDraw&>(*settings->features[0]).pass;
     PipelineSettings::SetCurrent(settings);
-    const auto lookAtRow = [] { return std::string{Seen(-0.5f), Seen(0), Seen(0.5f)}; };
 
     struct Case {
         const char* about;
         DrawFilter filter;
         const char* seen;
+        bool foundObjects = true;
     };
     const std::vector<Case> cases{
-        {"everything", {}, "rbg"},
-        {"only layer 4", {.layers = 1 << 4}, "kkg"},
-        {"only opaque objects", {.highestQueue = 2500}, "rkg"},
-        {"only shaders with a pass of this name", {.passes = {"Other"}}, "kkk"},
-        {"only these objects", {.renderers = {left}}, "rkk"},
+        {"everything", {}, "red blue green"},
+        {"only layer 4", {.layers = 1 << 4}, "black black green"},
+        {"only opaque objects", {.highestQueue = 2500}, "red black green"},
+        {"only shaders with the pass \"Other\"", {.passes = {"Other"}}, "black black black"},
+        {"only the left object", {.renderers = {left}}, "red black black"},
         {"two objects, in a white material",
-         {.passes = {"Forward"}, .renderers = {left, right}, .material = Plain({1, 1, 1, 1})},
-         "wkw"},
+         {.passes = {"Forward"}, .renderers = {left, right}, .material = Plain(Colour::White())},
+         "white black white"},
+        {"only layer 7, which is empty", {.layers = 1 << 7}, "black black black", false},
     };
     for (const Case& each : cases) {
         pass.filter = each.filter;
-        EXPECT_EQ(lookAtRow(), each.seen) << each.about;
-        EXPECT_TRUE(pass.drew) << each.about;
+        EXPECT_EQ(DrawnColours({{-0.5f, 0}, {0, 0}, {0.5f, 0}}), each.seen) << each.about;
+        EXPECT_EQ(pass.foundObjects, each.foundObjects) << each.about;
     }
-
-    // There is nothing in layer 7.
-    pass.filter = {.layers = 1 << 7};
-    EXPECT_EQ(lookAtRow(), "kkk");
-    EXPECT_FALSE(pass.drew);
 }
 
 namespace {
 
-/// Settings for a render pass. The second member of each VolumeParameter says whether a volume overrides the
-/// value.
+/// Settings for a render pass
 struct Mist {
     VolumeParameter<float> density{0.1f};
     VolumeParameter<Colour> colour{Red};
@@ -157,14 +153,15 @@ TEST_F(Compute, VolumeWithTheHighestPriorityDecidesEachValueThatItOverrides) {
         return volume;
     };
 
-    // The first volume overrides only the density, the second one both values.
-    const auto high = addVolume(2, {.density = {0.5f, true}, .colour = {Green, false}});
-    addVolume(1, {.density = {0.9f, true}, .colour = {Blue, true}});
-    Seen();
+    const auto strong = addVolume(/*priority=*/2, {.density = {.value = 0.5f, .overrides = true},
+                                                   .colour = {.value = Green, .overrides = false}});
+    addVolume(/*priority=*/1,
+              {.density = {.value = 0.9f, .overrides = true}, .colour = {.value = Blue, .overrides = true}});
+    DrawScene();
     EXPECT_EQ(combined.density.value, 0.5f);
     EXPECT_EQ(combined.colour.value, Blue);
 
-    high->SetEnabled(false);
-    Seen();
+    strong->SetEnabled(false);
+    DrawScene();
     EXPECT_EQ(combined.density.value, 0.9f);
 }

@@ -8,119 +8,150 @@
 #include "engine/render/frame/ViewData.h"
 
 using namespace engine;
+using testing::ElementsAre;
 
 namespace {
 
 std::vector<std::string> g_log;
+std::vector<std::string> TakeLog() { return std::exchange(g_log, {}); }
 
-/// Logs its calls in `g_log`, and calls `work` when it's executed.
-class Recorded : public RenderPass {
+/// Queues one render pass for cameras with post-processing. Logs when the feature begins and ends, and what
+/// its pass does: "fog begins", "configure fog", "run fog", "clean up fog", "fog ends".
+class LoggedFeature : public RenderFeature {
 public:
-    std::string name;
-    std::function<void()> work;
+    struct Pass : RenderPass {
+        std::string label;
 
-    void Configure(CommandBuffer&, const TextureDescription& camera) override {
-        g_log.push_back("configure " + name);
-        EXPECT_EQ(camera.width, 64);
-    }
-    void Execute(DrawContext&, const RenderingData&) override {
-        g_log.push_back("execute " + name);
-        if (work) work();
-    }
-    void FrameCleanup(CommandBuffer&) override { g_log.push_back("cleanup " + name); }
-};
+        void Configure(CommandBuffer&, const TextureDescription& camera) override {
+            g_log.push_back("configure " + label);
+            EXPECT_EQ(camera.width, 64);
+        }
+        void Execute(DrawContext&, const RenderingData&) override { g_log.push_back("run " + label); }
+        void FrameCleanup(CommandBuffer&) override { g_log.push_back("clean up " + label); }
+    };
 
-/// Queues two render passes that log their calls, for example "A1" at the event `first` and "A2" at the event
-/// `second`. Cameras without post-processing get none.
-class Recorder : public RenderFeature {
-public:
-    int first = frameevent::AfterSky, second = frameevent::AfterOpaque;
     std::string label;
+    int event = frameevent::AfterOpaque;
     Asset<Shader> shader;
     Colour colour;
 
-    void Create() override { g_log.push_back("create " + label); }
-    void Release() override { g_log.push_back("end " + label); }
+    void Create() override { g_log.push_back(label + " begins"); }
+    void Release() override { g_log.push_back(label + " ends"); }
     void AddRenderPasses(PassQueue& queue, const RenderingData& data) override {
         EXPECT_TRUE(queue.ColourTarget());
         if (!data.postProcessing) return;
-        m_a.name = label + "1";
-        m_b.name = label + "2";
-        m_a.event = first;
-        m_b.event = second;
-        queue.Add(m_a);
-        queue.Add(m_b);
+        m_pass.label = label;
+        m_pass.event = event;
+        queue.Add(m_pass);
     }
-    BOOST_DESCRIBE_CLASS(Recorder, (RenderFeature), (first, second, label, shader, colour), (), ())
+    BOOST_DESCRIBE_CLASS(LoggedFeature, (RenderFeature), (label, event, shader, colour), (), ())
 
 private:
-    Recorded m_a, m_b;
+    Pass m_pass;
 };
 
-/// Queues one render pass, which calls the function that the test has stored in `pass.work`.
-class Custom : public RenderFeature {
+LoggedFeature& AddLoggedFeature(PipelineSettings& settings, const char* label, int event) {
+    auto feature = std::make_unique<LoggedFeature>();
+    feature->label = label;
+    feature->event = event;
+    settings.features.push_back(std::move(feature));
+    return static_cast<LoggedFeature&>(*settings.features.back());
+}
+
+/// Queues one render pass, which calls a function of the test.
+class WorkFeature : public RenderFeature {
 public:
-    Recorded pass;
+    struct Pass : RenderPass {
+        std::function<void()> work;
+        void Execute(DrawContext&, const RenderingData&) override { work(); }
+    } pass;
     void AddRenderPasses(PassQueue& queue, const RenderingData&) override { queue.Add(pass); }
 };
 
-/// Returns settings with one render pass, which calls `work` at an event of the frame.
-Asset<PipelineSettings> WithPass(int event, std::function<void()> work) {
+/// Lets a render pass call `work` at this event of each frame.
+void RunInFrames(int event, std::function<void()> work) {
     auto settings = Asset<PipelineSettings>::Make();
-    auto feature = std::make_unique<Custom>();
+    auto feature = std::make_unique<WorkFeature>();
     feature->pass.event = event;
     feature->pass.work = std::move(work);
     settings->features.push_back(std::move(feature));
-    return settings;
+    PipelineSettings::SetCurrent(settings);
+}
+
+/// Returns a material that fills a texture or the screen. The code sets `result`; `uv` goes from 0 to 1.
+Asset<Material> FillingMaterial(const std::string& code) {
+    return Asset<Material>::Make(Shader::Parse(R"(
+@shader Test/Fill
+@pass Fill
+@vertex
+@include FullScreen.glsl
+@fragment
+in vec2 uv;
+out vec4 result;
+)" + code,
+                                               "Fill.shader"));
 }
 
 }  // namespace
+
+TEST(PipelineSettings, FeaturesAreLoadedWithTheirFieldsIfTheirTypeIsKnown) {
+    RenderFeature::Register<LoggedFeature>();
+    const auto settings = PipelineSettings::Load(R"({"features":[{"type":"Not.Known"},{"type":")" +
+                                                 TypeName<LoggedFeature>() + R"(","active":false,
+        "fields":{"label":"fog","event":0,"shader":"Unlit","colour":[1,0,0,1]}}]})");
+
+    ASSERT_EQ(settings->features.size(), 1u);
+    const auto& fog = static_cast<const LoggedFeature&>(*settings->features[0]);
+    EXPECT_FALSE(fog.active);
+    EXPECT_EQ(fog.label, "fog");
+    EXPECT_EQ(fog.event, 0);
+    EXPECT_EQ(fog.shader, Shader::Find("Unlit"));
+    EXPECT_EQ(fog.colour, Red);
+}
 
 /// The log is empty before each test.
 class Frame : public Stage {
 protected:
     Frame() { g_log.clear(); }
+    /// Adds a white floor at this height, the sun, and a lamp beside the camera.
+    static void AddLitFloor(float height) {
+        MeshRenderer* floor = Put(Quad(20), Plain(Colour::White(), "Standard"), {0, height, 10});
+        floor->Transform().SetEuler({90, 0, 0});
+        const auto sun = SceneObject::Create("Sun")->AddComponent<Light>();
+        sun->kind = LightKind::Directional;
+        sun->Transform().SetEuler({50, 30, 0});
+        SceneObject::Create("Lamp")->AddComponent<Light>()->range = 4;
+    }
 };
 
-TEST_F(Frame, PassesRunInOrderOfTheirEventsWhileTheirSettingsAreInUse) {
-    // The features A, X and B. X is inactive. B's first pass runs before everything else.
-    RenderFeature::Register<Recorder>();
-    const std::string type = TypeName<Recorder>();
-    const auto settings = PipelineSettings::Load(
-        R"({"name":"Low","renderScale":1,"features":[
-            {"type":")" +
-        type + R"(","fields":{"label":"A","shader":"Unlit","colour":[1,0,0,1]}},
-            {"type":"Not.Known"},
-            {"type":")" +
-        type + R"(","active":false,"fields":{"label":"X"}},
-            {"type":")" +
-        type + R"(","fields":{"label":"B","first":0}}]})");
-    const auto& first = static_cast<const Recorder&>(*settings->features.at(0));
-    EXPECT_EQ(first.shader, Shader::Find("Unlit"));
-    EXPECT_EQ(first.colour, Red);
+TEST_F(Frame, FeaturesRunTheirPassesInTheOrderOfTheirEvents) {
+    auto settings = Asset<PipelineSettings>::Make();
+    AddLoggedFeature(*settings, "sky", frameevent::AfterSky);
+    AddLoggedFeature(*settings, "opaque 1", frameevent::AfterOpaque);
+    AddLoggedFeature(*settings, "inactive", frameevent::Start).active = false;
+    AddLoggedFeature(*settings, "start", frameevent::Start);
+    AddLoggedFeature(*settings, "opaque 2", frameevent::AfterOpaque);
 
-    // New settings take effect in the next frame. The features queue no passes yet, because no camera has
-    // post-processing.
+    // The features begin with the next frame. They have no passes for a camera without post-processing.
     EXPECT_FALSE(PipelineSettings::HasCustom());
     PipelineSettings::SetCurrent(settings);
     EXPECT_TRUE(PipelineSettings::HasCustom());
-    EXPECT_TRUE(g_log.empty());
-    Seen();
-    EXPECT_EQ(g_log, (std::vector<std::string>{"create A", "create X", "create B"}));
+    EXPECT_THAT(TakeLog(), ElementsAre());
+    DrawScene();
+    EXPECT_THAT(TakeLog(), ElementsAre("sky begins", "opaque 1 begins", "inactive begins", "start begins",
+                                       "opaque 2 begins"));
 
-    // B1 runs at event 0, A2 and B2 at AfterOpaque as they were queued, A1 at AfterSky.
-    g_log.clear();
     CameraPipelineData::GetOrAdd(*camera).postProcessing = true;
-    Seen();
-    EXPECT_EQ(g_log, (std::vector<std::string>{"configure B1", "execute B1", "configure A2", "execute A2",
-                                               "configure B2", "execute B2", "configure A1", "execute A1",
-                                               "cleanup B1", "cleanup A2", "cleanup B2", "cleanup A1"}));
+    DrawScene();
+    EXPECT_THAT(TakeLog(),
+                ElementsAre("configure start", "run start", "configure opaque 1", "run opaque 1",
+                            "configure opaque 2", "run opaque 2", "configure sky", "run sky",
+                            "clean up start", "clean up opaque 1", "clean up opaque 2", "clean up sky"));
 
-    // Without the settings, their features are released.
-    g_log.clear();
     PipelineSettings::SetCurrent(nullptr);
-    Seen();
-    EXPECT_EQ(g_log, (std::vector<std::string>{"end A", "end X", "end B"}));
+    DrawScene();
+    EXPECT_THAT(TakeLog(),
+                ElementsAre("sky ends", "opaque 1 ends", "inactive ends", "start ends", "opaque 2 ends"));
 }
 
 TEST_F(Frame, PassSeesWhatIsDrawnBeforeItsEvent) {
@@ -130,203 +161,151 @@ TEST_F(Frame, PassSeesWhatIsDrawnBeforeItsEvent) {
     glass->SetRenderQueue(3000);
     Put(Quad(0.5f), glass, {0, 0, 1});
 
-    // Settings files have the events as numbers, so these must stay the same.
-    const std::pair<int, char> cases[] = {{0, 'k'},     // Start
-                                          {250, 'k'},   // BeforeOpaque
-                                          {300, 'r'},   // AfterOpaque
-                                          {450, 'r'},   // BeforeTransparent
-                                          {500, 'g'}};  // AfterTransparent
-    for (const auto& [event, letter] : cases) {
-        char seen = '?';
-        PipelineSettings::SetCurrent(WithPass(event, [&] {
-            // Copy the picture as it is at this event, and read the pixel in the middle.
-            CommandBuffer commands("Look");
-            commands.RequestTemporary("_Look", {.width = 64, .height = 64});
-            commands.DrawTexture(TargetHandle::Place::Camera, "_Look");
+    // These numbers are also in settings files.
+    const struct {
+        const char* event;
+        int number;
+        const char* seen;
+    } cases[] = {{"start", 0, "black"},
+                 {"before opaque objects", 250, "black"},
+                 {"after opaque objects", 300, "red"},
+                 {"before transparent objects", 450, "red"},
+                 {"after transparent objects", 500, "green"}};
+    for (const auto& each : cases) {
+        std::string seen;
+        RunInFrames(each.number, [&] {
+            // Copy the picture, and read the pixel in its middle.
+            CommandBuffer commands;
+            commands.RequestTemporary("_Copy", {.width = 64, .height = 64});
+            commands.DrawTexture(TargetHandle::Place::Camera, "_Copy");
             commands.Execute();
-            const auto read = Asset<Texture>::Make(1, 1);
-            read->ReadPixels({32, 32, 1, 1});
-            seen = Letter(read->GetPixel(0, 0));
-
-            // Let the rest of the frame draw into the camera's picture again.
-            commands.Reset();
-            commands.SetTarget(TargetHandle::Place::Camera);
-            commands.Execute();
-        }));
-        EXPECT_EQ(Seen(), 'g') << "the finished frame";
-        EXPECT_EQ(seen, letter) << "at event " << event;
+            const auto middle = Asset<Texture>::Make(1, 1);
+            middle->ReadPixels({32, 32, 1, 1});
+            seen = ColourName(middle->GetPixel(0, 0));
+        });
+        EXPECT_EQ(DrawnColour(), "green") << "the finished frame, with a pass at " << each.event;
+        EXPECT_EQ(seen, each.seen) << each.event;
     }
 }
 
-TEST_F(Frame, TextureNamesAreLookedUpWhenEachCommandRuns) {
-    PipelineSettings::SetCurrent(WithPass(frameevent::AfterPostProcessing, [] {
-        // _One is red, _Two is blue.
+TEST_F(Frame, DrawCommandUsesTheGlobalTextureThatWasSetBeforeIt) {
+    const auto showGlobalTexture = FillingMaterial(R"(
+uniform sampler2D _Shown;
+void main() { result = texture(_Shown, uv); }
+)");
+    RunInFrames(frameevent::AfterPostProcessing, [&] {
+        CommandBuffer commands;
+        commands.ReleaseTemporary("_Unknown");  // does nothing
         const TextureDescription small{.width = 8, .height = 8};
-        CommandBuffer& commands = CommandBuffer::TakeFromPool("Test");
-        EXPECT_EQ(commands.Count(), 0u);
-        commands.ReleaseTemporary("_NeverHeld");  // does nothing
-        commands.RequestTemporary("_One", small);
-        commands.SetTarget("_One", false);
-        commands.Clear(true, true, Red);
-        commands.RequestTemporary("_Two", small);
-        commands.SetTarget("_Two");
-        commands.Clear(true, true, Blue);
+        commands.BeginDebugGroup("Fill two textures");
+        for (const auto& [name, colour] : {std::pair("_Red", Red), std::pair("_Blue", Blue)}) {
+            commands.BeginDebugGroup(name);
+            commands.RequestTemporary(name, small);
+            commands.SetTarget(name, /*keep=*/false);
+            commands.Clear(/*depth=*/true, /*colour=*/true, colour);
+            commands.EndDebugGroup(name);
+        }
+        commands.EndDebugGroup("Fill two textures");
 
-        // This material draws the global texture _SecondTex.
-        static const auto material = Asset<Material>::Make(Shader::Parse(R"(
-@shader Test/Second
-@pass Second
-@vertex
-@include FullScreen.glsl
-@fragment
-uniform sampler2D _SecondTex;
-in vec2 uv;
-out vec4 result;
-void main() { result = texture(_SecondTex, uv); }
-)",
-                                                                         "Second.shader"));
+        // Draw red into a texture, and blue into the camera's picture.
+        commands.RequestTemporary("_Picture", small);
+        commands.SetGlobalTexture("_Shown", "_Red");
+        commands.DrawTexture(nullptr, "_Picture", showGlobalTexture);
+        commands.SetGlobalTexture("_Shown", "_Blue");
+        commands.DrawTexture(nullptr, TargetHandle::Place::Camera, showGlobalTexture);
 
-        // The global texture changes between two draws. Each draw must use the one that was set right before
-        // it: _Three gets red, and the camera's picture gets blue.
-        commands.RequestTemporary("_Three", small);
-        commands.SetGlobalTexture("_SecondTex", "_One");
-        commands.DrawTexture("_Two", "_Three", material);
-        commands.SetGlobalTexture("_SecondTex", "_Two");
-        commands.DrawTexture("_One", TargetHandle::Place::Camera, material);
-
-        // Copy the red of _Three to _Four, and leave _Four as the target that ReadPixels() reads from.
-        commands.RequestTemporary("_Four", small);
-        commands.CopyTexture("_Three", "_Four");
-        commands.BeginDebugGroup("Outer");
-        commands.BeginDebugGroup("Inner");
-        commands.SetTarget("_Four");
-        commands.EndDebugGroup("Inner");
-        commands.EndDebugGroup("Outer");
+        commands.RequestTemporary("_Copy", small);
+        commands.CopyTexture("_Picture", "_Copy");
+        commands.SetTarget("_Copy");
         commands.Execute();
-        CommandBuffer::ReturnToPool(commands);
-
-        const auto read = Asset<Texture>::Make(1, 1);
-        read->ReadPixels({4, 4, 1, 1});
-        EXPECT_EQ(Letter(read->GetPixel(0, 0)), 'r');
-    }));
-    EXPECT_EQ(Seen(), 'b');
-
-    // Temporary textures that weren't released are gone after the frame.
-    EXPECT_FALSE(ShaderGlobals().GetTexture("_Four"));
+        const auto pixel = Asset<Texture>::Make(1, 1);
+        pixel->ReadPixels({4, 4, 1, 1});
+        EXPECT_EQ(ColourName(pixel->GetPixel(0, 0)), "red");
+    });
+    EXPECT_EQ(DrawnColour(), "blue");
+    EXPECT_FALSE(ShaderGlobals().GetTexture("_Copy")) << "temporary textures end with the frame";
 }
 
 TEST_F(Frame, PassCanReadTheDepthOfDrawnObjects) {
     Put(Quad(0.5f), Plain(Red), {0, 0, 1});
-    PipelineSettings::SetCurrent(WithPass(frameevent::AfterSky, [] {
-        // Draws green where an object has been drawn, and blue where there is none.
-        static const auto depth = Asset<Material>::Make(Shader::Parse(R"(
-@shader Test/Depth
-@pass Depth
-@vertex
-@include FullScreen.glsl
-@fragment
+    const auto greenWhereObjectsAre = FillingMaterial(R"(
 uniform sampler2D _CameraDepthTexture;
-in vec2 uv;
-out vec4 result;
 void main() { result = texture(_CameraDepthTexture, uv).r < 1.0 ? vec4(0, 1, 0, 1) : vec4(0, 0, 1, 1); }
-)",
-                                                                      "Depth.shader"));
+)");
+    RunInFrames(frameevent::AfterSky, [&] {
         CommandBuffer commands;
-        commands.DrawTexture(nullptr, TargetHandle::Place::Camera, depth);
+        commands.DrawTexture(nullptr, TargetHandle::Place::Camera, greenWhereObjectsAre);
         commands.Execute();
-    }));
+    });
 
-    EXPECT_EQ(Seen(), 'g');
-    EXPECT_EQ(Seen(0.9f), 'b');
+    EXPECT_EQ(DrawnColour(), "green");
+    EXPECT_EQ(DrawnColour(0.9f), "blue");
 }
 
 TEST_F(Frame, TextureIsCopiedIntoOneMipLevelOfAnother) {
-    // The levels of the pyramid are 8, 4, 2 and 1 pixels wide. So a texture of 4 pixels fits into level 1.
-    const auto pyramid = Asset<RenderTexture>::Make(
-        TextureDescription{.width = 8, .height = 8, .format = TextureFormat::RHalf, .mips = 4});
-    const auto small = Asset<RenderTexture>::Make(
-        TextureDescription{.width = 4, .height = 4, .format = TextureFormat::RHalf});
+    // Mip level 0 has 8 x 8 pixels, level 1 has 4 x 4.
+    constexpr TextureFormat OnlyRed = TextureFormat::RHalf;
+    const auto large =
+        Asset<RenderTexture>::Make(TextureDescription{.width = 8, .height = 8, .format = OnlyRed, .mips = 4});
+    const auto small =
+        Asset<RenderTexture>::Make(TextureDescription{.width = 4, .height = 4, .format = OnlyRed});
 
-    // Make the pyramid black and the small texture red, then copy the red into level 1.
     CommandBuffer commands;
-    commands.SetTarget(pyramid);
-    commands.Clear(false, true, Colour::Black());
+    commands.SetTarget(large);
+    commands.Clear(/*depth=*/false, /*colour=*/true, Colour::Black());
     commands.SetTarget(small);
-    commands.Clear(false, true, Red);
-    commands.CopyTexture(small, pyramid, 1);
+    commands.Clear(/*depth=*/false, /*colour=*/true, Red);
+    commands.CopyTexture(small, large, /*destinationMip=*/1);
     commands.Execute();
     RenderTexture::SetActive(nullptr);
 
-    // This material draws the level that _Level selects.
-    const auto material = Asset<Material>::Make(Shader::Parse(R"(
-@shader Test/Level
-@value _MainTex texture black main
-@include Common.glsl
-@pass Forward
-@vertex
-void main() { gl_Position = viewProjection * vec4(WorldPosition(), 1.0); }
-@fragment
+    const auto showLevel = Asset<Material>::Make(PixelShader("@value _MainTex texture black main", R"(
 uniform sampler2D _MainTex;
 uniform float _Level;
-out vec4 result;
 void main() { result = vec4(textureLod(_MainTex, vec2(0.5), _Level).r, 0.0, 0.0, 1.0); }
-)",
-                                                              "Level.shader"));
-    material->SetMainTexture(pyramid);
-    Put(Quad(), material);
-
-    EXPECT_EQ(Seen(), 'k') << "level 0 is still black";
-    material->SetFloat("_Level", 1);
-    EXPECT_EQ(Seen(), 'r');
+)"));
+    showLevel->SetMainTexture(large);
+    Put(Quad(), showLevel);
+    EXPECT_EQ(DrawnColour(), "black");
+    showLevel->SetFloat("_Level", 1);
+    EXPECT_EQ(DrawnColour(), "red");
 }
 
-TEST_F(Frame, QueuedFunctionRunsOnceAfterTheFrameUnlessItsHandleIsGone) {
-    auto player = std::make_shared<int>(5), gone = std::make_shared<int>(6);
-    // The event's number and the value behind its handle, for each call
-    std::vector<std::pair<int, int>> calls;
+TEST_F(Frame, QueuedFunctionRunsOnceAfterTheFrameUnlessItsHandleHasExpired) {
+    auto kept = std::make_shared<std::string>("kept"), expired = std::make_shared<std::string>("expired");
+    std::vector<std::string> calls;
     const auto record = [&](int event, void* handle) {
-        calls.emplace_back(event, *static_cast<int*>(handle));
+        calls.push_back(std::to_string(event) + " " + *static_cast<std::string*>(handle));
     };
-    render::QueueEvent(record, 1, player);
-    render::QueueEvent(record, 2, gone);
-    render::QueueEvent(record, 3, player);
-    gone = nullptr;
-    EXPECT_TRUE(calls.empty());
+    render::QueueEvent(record, 1, kept);
+    render::QueueEvent(record, 2, expired);
+    render::QueueEvent(record, 3, kept);
+    expired = nullptr;
+    EXPECT_THAT(calls, ElementsAre());
 
     app.RunFrame();
-    EXPECT_EQ(calls, (std::vector<std::pair<int, int>>{{1, 5}, {3, 5}}));
-
+    EXPECT_THAT(calls, ElementsAre("1 kept", "3 kept"));
     app.RunFrame();
-    EXPECT_EQ(calls.size(), 2u) << "no function runs twice";
+    EXPECT_THAT(calls, ElementsAre("1 kept", "3 kept"));
 }
 
 TEST_F(Frame, InstancingDoesntChangeThePicture) {
-    // 300 squares that share one mesh and three materials. Some are mirrored, and some have values of their
-    // own.
+    // Instancing draws objects with equal mesh and material in one call. Some of these squares are mirrored,
+    // and some are white.
     const Asset<Mesh> mesh = Quad(0.3f);
     const Asset<Material> materials[] = {Plain(Red, "Standard"), Plain(Green, "Standard"),
                                          Plain({0, 0, 1, 0.5f}, "Transparent")};
-    PropertyBlock block;
-    block.SetColour("_Color", Colour::White());
+    PropertyBlock white;
+    white.SetColour("_Color", Colour::White());
     for (int i = 0; i < 300; ++i) {
         const auto column = static_cast<float>(i % 20), row = static_cast<float>(i / 20);
-        MeshRenderer* thing =
+        MeshRenderer* square =
             Put(mesh, materials[i % 5 % 3], {column * 0.4f - 4, row * 0.2f - 1.5f, 2 + row + column * 0.01f});
-        if (i % 7 == 0) thing->Transform().SetLocalScale({-1, 1, 1});
-        if (i % 50 == 0) thing->SetPropertyBlock(block);
+        if (i % 7 == 0) square->Transform().SetLocalScale({-1, 1, 1});
+        if (i % 50 == 0) square->SetPropertyBlock(white);
     }
+    AddLitFloor(/*height=*/-2);
 
-    // A floor, the sun and a lamp
-    MeshRenderer* floor = Put(Quad(20), Plain(Colour::White(), "Standard"), {0, -2, 10});
-    floor->Transform().SetEuler({90, 0, 0});
-    const auto sun = SceneObject::Create("Sun")->AddComponent<Light>();
-    sun->kind = LightKind::Directional;
-    sun->Transform().SetEuler({50, 30, 0});
-    const auto lamp = SceneObject::Create("Lamp")->AddComponent<Light>();
-    lamp->Transform().SetPosition({1, 0, 5});
-    lamp->range = 3;
-
-    // From each of three directions, take a screenshot with instancing and one without.
     std::vector<std::string> pictures;
     for (const float turn : {0.0f, 25.0f, 50.0f}) {
         camera->Transform().SetEuler({0, turn, 0});
@@ -335,38 +314,30 @@ TEST_F(Frame, InstancingDoesntChangeThePicture) {
         EXPECT_EQ(render::TakeScreenshot()->EncodePng(), pictures.back()) << "camera turned by " << turn;
         render::SetInstancing(true);
     }
-    EXPECT_NE(pictures[0], pictures[1]) << "the directions show different things";
+    EXPECT_NE(pictures[0], pictures[1]) << "the camera sees something else after a turn";
 }
 
 TEST_F(Frame, DeferredShadingLooksLikeForwardShading) {
     auto settings = Asset<PipelineSettings>::Make();
-    settings->samples = 1;
+    settings->samples = 1;  // deferred shading doesn't smooth edges
     PipelineSettings::SetCurrent(settings);
 
     // A row of balls with different materials, each with a transparent ball above it
-    const struct {
-        const char* name;
-        float value;
-        const char* shader = "Standard";
-        Colour glow;
-    } looks[] = {{"_Roughness", 0.2f}, {"_Metallic", 1},           {"_Soft", 1},
-                 {"_Cull", 0},         {"_Roughness", 1, "Unlit"}, {"_Roughness", 1, "Standard", Green}};
     float x = -2.5f;
-    for (const auto& look : looks) {
-        const Asset<Material> material = Plain({0.8f, 0.4f, 0.2f, 1}, look.shader);
-        material->SetFloat(look.name, look.value);
-        material->SetColour("_Emission", look.glow);
+    const auto addBall = [&](const char* shader) {
+        const Asset<Material> material = Plain({0.8f, 0.4f, 0.2f, 1}, shader);
         Put(shapes::Ball(), material, {x, 0, 3});
         Put(shapes::Ball(), Plain({0, 0, 1, 0.5f}, "Ostrel/Transparent"), {x, 0.6f, 2.5f});
         x += 1;
-    }
-
-    // A floor, the sun and a lamp
-    Put(Quad(20), Plain(Colour::White(), "Standard"), {0, -1, 10})->Transform().SetEuler({90, 0, 0});
-    const auto sun = SceneObject::Create("Sun")->AddComponent<Light>();
-    sun->kind = LightKind::Directional;
-    sun->Transform().SetEuler({50, 30, 0});
-    SceneObject::Create("Lamp")->AddComponent<Light>()->range = 4;
+        return material;
+    };
+    addBall("Standard")->SetFloat("_Roughness", 0.2f);
+    addBall("Standard")->SetFloat("_Metallic", 1);
+    addBall("Standard")->SetFloat("_Soft", 1);
+    addBall("Standard")->SetFloat("_Cull", 0);
+    addBall("Standard")->SetColour("_Emission", Green);
+    addBall("Unlit");
+    AddLitFloor(/*height=*/-1);
 
     const Asset<Texture> forward = render::TakeScreenshot();
     SetDeferredShading(true);
@@ -382,9 +353,8 @@ TEST_F(Frame, DeferredShadingLooksLikeForwardShading) {
         EXPECT_NEAR(a.g, b.g, 0.02f) << "at " << i % 64 << ", " << i / 64;
         EXPECT_NEAR(a.b, b.b, 0.02f) << "at " << i % 64 << ", " << i / 64;
     }
-    EXPECT_GT(lit, 1000) << "of 64 x 64 pixels";
-    // Rounding differs between the two ways. Without any difference, the switch had no effect.
-    EXPECT_GT(different, 0);
+    EXPECT_GT(lit, 1000) << "most of the picture is black";
+    EXPECT_GT(different, 0) << "not even rounding differs, so deferred shading was off";
 }
 
 TEST_F(Frame, LampsFadeInAndOutAsTheViewerPassesThem) {
@@ -398,52 +368,51 @@ TEST_F(Frame, LampsFadeInAndOutAsTheViewerPassesThem) {
     }
     DrawWorld::Get().UpdateRenderers();
 
-    // Walk along the row in steps of 5 cm. `shares` has the brightness of every lamp, from 0 (off) to 1.
+    // Walk along the row in steps of 5 cm. From one step to the next, no lamp's brightness jumps.
     std::array<float, Lamps> before{};
     for (float x = 0; x < Apart * Lamps; x += 0.05f) {
         Lighting lighting;
         lighting.ChooseLights({x, 1.6f, 0});
-        std::array<float, Lamps> shares{};
-        for (size_t i = 0; i < lighting.lampCount; ++i)
-            shares[static_cast<size_t>(std::lround(lighting.places[i].x / Apart))] = lighting.shares[i];
-
-        for (size_t i = 0; i < Lamps && x > 0; ++i)
-            ASSERT_NEAR(shares[i], before[i], 0.1f) << "lamp " << i << ", viewer at " << x;
         ASSERT_EQ(lighting.shares[0], 1) << "the most important lamp is fully lit";
-        before = shares;
+
+        std::array<float, Lamps> brightness{};
+        for (size_t i = 0; i < lighting.lampCount; ++i) {
+            const auto lamp = static_cast<size_t>(std::lround(lighting.places[i].x / Apart));
+            brightness[lamp] = lighting.shares[i];
+        }
+        for (size_t i = 0; i < Lamps && x > 0; ++i)
+            ASSERT_NEAR(brightness[i], before[i], 0.1f) << "lamp " << i << ", viewer at " << x;
+        before = brightness;
     }
 }
 
 TEST_F(Frame, FramesWithoutNewObjectsAllocateNoMemory) {
-    // Fifty objects, one of them with its own colour, under a sun
     const Asset<Mesh> mesh = Quad(0.1f);
-    std::vector<MeshRenderer*> things;
+    std::vector<MeshRenderer*> squares;
     for (int i = 0; i < 50; ++i)
-        things.push_back(Put(mesh, Plain(Red, "Standard"), {0, 0, 2 + static_cast<float>(i)}));
-    PropertyBlock block;
-    block.SetColour("_Color", Green);
-    things[3]->SetPropertyBlock(block);
+        squares.push_back(Put(mesh, Plain(Red, "Standard"), {0, 0, 2 + static_cast<float>(i)}));
+    PropertyBlock green;
+    green.SetColour("_Color", Green);
+    squares[3]->SetPropertyBlock(green);
     SceneObject::Create("Sun")->AddComponent<Light>()->kind = LightKind::Directional;
 
-    // A render pass that copies the picture
     render::DrawEveryFrame(true);
-    PipelineSettings::SetCurrent(WithPass(frameevent::AfterOpaque, [] {
+    RunInFrames(frameevent::AfterOpaque, [] {
         CommandBuffer& commands = CommandBuffer::TakeFromPool("");
+        EXPECT_EQ(commands.Count(), 0u);
         commands.RequestTemporary("_Copy", {.width = 64, .height = 64});
         commands.DrawTexture(TargetHandle::Place::Camera, "_Copy");
         commands.Execute();
         CommandBuffer::ReturnToPool(commands);
-        g_log.clear();
-    }));
+    });
 
     const auto runTenFrames = [&] {
         for (int i = 0; i < 10; ++i) {
-            things[0]->Transform().SetPosition({0, 0.01f * static_cast<float>(i), 2});
+            squares[0]->Transform().SetPosition({0, 0.01f * static_cast<float>(i), 2});
             app.RunFrame();
         }
     };
-    // The first frames may allocate what later ones use again.
-    runTenFrames();
+    runTenFrames();  // may allocate what later frames use again
     const size_t before = Allocations();
     runTenFrames();
     EXPECT_EQ(Allocations() - before, 0u);

@@ -16,7 +16,6 @@ TEST(LineRenderer, LineIsABandThatFacesTheCameraFromEverySide) {
     eye->SetTag("MainCamera");
     eye->AddComponent<Camera>();
 
-    // A line of three points, which gets wider towards its end. Its object is moved and turned.
     SceneObject* object = SceneObject::Create("Line");
     object->Transform().SetPositionAndRotation({3, 4, 5}, Quaternion::Euler({10, 20, 30}));
     const auto line = object->AddComponent<LineRenderer>();
@@ -25,30 +24,30 @@ TEST(LineRenderer, LineIsABandThatFacesTheCameraFromEverySide) {
     line->endColour = {1, 0, 0, 0};
     line->SetPoints({{0, 0, 5}, {1, 0, 5}, {2, 0, 5}});
 
-    for (const Vector3 position : {Vector3{1, 0, 0}, {1, 9, 5}, {1, 0, 9}}) {
-        eye->Transform().SetPosition(position);
-        app.RunFrame(0.02);
+    for (const Vector3 eyePosition : {Vector3{1, 0, 0}, {1, 9, 5}, {1, 0, 9}}) {
+        eye->Transform().SetPosition(eyePosition);
+        app.RunFrame(/*seconds=*/0.02);
 
-        // Each point has two vertices, one on each edge of the band.
+        // Each of the three points has a vertex on both edges of the band.
         const Mesh& band = *line->Mesh();
         ASSERT_EQ(band.VertexCount(), 6u);
-        std::vector<Vector3> at;
-        for (const Vector3 vertex : band.Vertices()) at.push_back(object->Transform().PointToWorld(vertex));
-        // In the middle, the width is halfway between 0.2 and 0.4.
-        EXPECT_NEAR(Distance(at[2], at[3]), 0.3f, 1e-4f);
+        std::vector<Vector3> vertices;
+        for (const Vector3 vertex : band.Vertices())
+            vertices.push_back(object->Transform().PointToWorld(vertex));
+        EXPECT_NEAR(Distance(vertices[2], vertices[3]), 0.3f, 1e-4f) << "the width in the middle";
         EXPECT_EQ(band.Colours()[4], line->endColour);
 
         // The front of every triangle faces the camera.
         const auto corners = band.Indices();
         for (size_t i = 0; i < corners.size(); i += 3) {
-            const Vector3 a = at[corners[i]], b = at[corners[i + 1]], c = at[corners[i + 2]];
-            EXPECT_GT(Dot(Cross(b - a, c - a), position - a), 0);
+            const Vector3 a = vertices[corners[i]], b = vertices[corners[i + 1]],
+                          c = vertices[corners[i + 2]];
+            EXPECT_GT(Dot(Cross(b - a, c - a), eyePosition - a), 0);
         }
     }
 
-    // Without points, nothing is left.
     line->SetPoints({});
-    app.RunFrame(0.02);
+    app.RunFrame(/*seconds=*/0.02);
     EXPECT_EQ(line->Mesh()->VertexCount(), 0u);
 }
 

@@ -9,22 +9,6 @@ using namespace engine;
 
 namespace {
 
-Asset<Shader> Make(const std::string& text) { return Shader::Parse(text, "Test.shader"); }
-
-/// Draws one colour: `_Tint`. Its default is black.
-const char* const TintShader = R"(
-@shader Test/Tint
-@value _Tint colour 0 0 0 1
-@include Common.glsl
-@pass Forward
-@vertex
-void main() { gl_Position = viewProjection * vec4(WorldPosition(), 1.0); }
-@fragment
-uniform vec4 _Tint;
-out vec4 result;
-void main() { result = _Tint; }
-)";
-
 /// Blend factors, depth tests and culling, as the numbers that shaders use
 constexpr int Zero = 0, One = 1, SourceAlpha = 5, OneMinusSourceAlpha = 10;
 constexpr int Greater = 5, Always = 8;
@@ -32,30 +16,38 @@ constexpr int CullNone = 0;
 
 }  // namespace
 
-TEST(Material, NewShaderReplacesOnlyTheRenderQueueAndTheDeclaredValues) {
+TEST(Material, NewShaderChangesOnlyTheRenderQueue) {
+    constexpr Colour Bluish{0.1f, 0.2f, 0.3f, 0.4f};
     Material material(Shader::Find("Standard"), "Coat");
-    material.SetInteger("_SrcBlend", 5);
-    material.SetColour("_Color", {0.1f, 0.2f, 0.3f, 0.4f});
-    material.SetRenderQueue(2450);
+    material.SetInteger("_Cull", 1);
+    material.SetColour("_Color", Bluish);
     material.SetTag("RenderType", "Fade");
     material.EnableKeyword("_CUTOFF");
+    material.SetRenderQueue(2450);
 
     material.SetShader(Shader::Find("Ostrel/Transparent"));
 
-    EXPECT_EQ(material.IntegerOrDefault("_SrcBlend"), 5);
-    EXPECT_EQ(material.FloatOrDefault("_SrcBlend"), 5.0f);
-    EXPECT_EQ(material.ColourOrDefault("_Color"), (Colour{0.1f, 0.2f, 0.3f, 0.4f}));
-    EXPECT_TRUE(material.HasKeyword("_CUTOFF"));
+    EXPECT_EQ(material.IntegerOrDefault("_Cull"), 1);
+    EXPECT_EQ(material.FloatOrDefault("_Cull"), 1.0f);
+    EXPECT_EQ(material.ColourOrDefault("_Color"), Bluish);
     EXPECT_EQ(material.Tag("RenderType"), "Fade");
-    EXPECT_EQ(material.RenderQueue(), 3000) << "the queue of transparent objects, from the new shader";
+    EXPECT_TRUE(material.HasKeyword("_CUTOFF"));
+    EXPECT_EQ(material.RenderQueue(), 3000) << "the queue of Ostrel/Transparent";
+}
 
-    // The new shader has a tag of this name, too, but that isn't the material's.
-    material.SetTag("RenderType", "");
+TEST(Material, HasThePropertiesOfANewShaderButNotItsTags) {
+    const Asset<Shader> shader = Shader::Find("Ostrel/Transparent");
+    Material material(Shader::Find("Standard"), "Glass");
+    EXPECT_FALSE(material.HasProperty("_ZWrite"));
+    material.SetShader(shader);
+    EXPECT_TRUE(material.HasProperty("_ZWrite"));
+    EXPECT_FALSE(material.HasProperty("_Unknown"));
+    EXPECT_EQ(material.IntegerOrDefault("_Unknown"), 0);
+
+    EXPECT_EQ(shader->Tag("RenderType"), "Transparent");
+    material.SetTag("RenderType", "Fade");
+    material.SetTag("RenderType", "");  // removes the material's tag
     EXPECT_EQ(material.Tag("RenderType"), "");
-
-    EXPECT_TRUE(material.HasProperty("_ZWrite")) << "declared by the new shader";
-    EXPECT_FALSE(material.HasProperty("Grow_"));
-    EXPECT_EQ(material.IntegerOrDefault("_Mode"), 0) << "neither the material nor the shader has this value";
 }
 
 TEST(Material, TextureScaleIsKeptWhenTheOffsetChanges) {
@@ -66,17 +58,18 @@ TEST(Material, TextureScaleIsKeptWhenTheOffsetChanges) {
 }
 
 TEST(Material, IsLoadedFromItsFile) {
-    // The file refers to two textures, but only "wood" exists.
     const auto wood = Asset<Texture>::Make(1, 1);
-    const auto textures = [&](const std::string& key) { return key == "wood" ? wood : nullptr; };
+    const auto findTexture = [&](const std::string& key) { return key == "wood" ? wood : nullptr; };
     const auto material = Material::Load(
         R"({"name":"Bench","shader":"Standard","keywords":["_NORMAL"],"queue":2100,"tags":{"Area":"Park"},
-            "values":{"_Color":[1,0.5,0,1],"_Roughness":0.5,"_Cull":0,"_MainTex":{"asset":"wood"},"_NormalTex":{"asset":"gone"}}})",
-        textures);
+            "values":{"_Color":[1,0.5,0,1],"_Roughness":0.5,"_Cull":0,
+                      "_MainTex":{"asset":"wood"},"_NormalTex":{"asset":"missing"}}})",
+        findTexture);
 
     EXPECT_EQ(material->name, "Bench");
     EXPECT_EQ(material->Shader(), Shader::Find("Standard.shader"));
     EXPECT_EQ(material->MainTexture(), wood);
+    EXPECT_FALSE(material->GetTexture("_NormalTex"));
     EXPECT_EQ(material->FloatOrDefault("_Roughness"), 0.5f);
     EXPECT_EQ(material->IntegerOrDefault("_Cull"), 0);
     EXPECT_EQ(material->RenderQueue(), 2100);
@@ -99,212 +92,190 @@ TEST(Material, DamagedFileIsRefused) {
         EXPECT_THROW(Material::Load(file, noTextures), JsonError) << fault;
 }
 
-TEST(Shader, ErrorInItsFileNamesTheLineOrTheWord) {
+TEST(Shader, ErrorInItsFileIsExplained) {
     const struct {
         const char* fault;
-        const char* text;
-        const char* message;
-    } cases[] = {{"no name", "@pass Forward\n", "@shader"},
+        const char* file;
+        const char* partOfMessage;
+    } cases[] = {{"no @shader line", "@pass Forward\n", "@shader"},
                  {"the queue isn't a number", "@shader A\n@queue many\n", "Test.shader:2"},
                  {"unknown type of value", "@shader A\n\n@value _X colours 1\n", "Test.shader:3"},
                  {"unknown default texture", "@shader A\n@value _X texture plaid\n", "plaid"},
                  {"code outside a pass", "@shader A\n@vertex\n", "Test.shader:2"},
                  {"missing include file", "@shader A\n@include Nowhere.glsl\n", "Nowhere.glsl"},
                  {"unknown state", "@shader A\n@pass B\n@state blend=1\n", "Test.shader:3"}};
-    for (const auto& [fault, text, message] : cases) {
-        try {
-            Make(text);
-            ADD_FAILURE() << "no error: " << fault;
-        } catch (const InvalidArgumentError& error) {
-            EXPECT_NE(std::string(error.what()).find(message), std::string::npos)
-                << fault << ": " << error.what();
-        }
+    for (const auto& each : cases) {
+        EXPECT_THAT([&] { Shader::Parse(each.file, "Test.shader"); },
+                    testing::ThrowsMessage<InvalidArgumentError>(testing::HasSubstr(each.partOfMessage)))
+            << each.fault;
     }
 }
 
-TEST(Shader, UnknownNameIsNotFound) { EXPECT_FALSE(Shader::Find("Telvo/NotInThisBuild")); }
+TEST(Shader, UnknownNameIsNotFound) { EXPECT_FALSE(Shader::Find("Unknown")); }
 
-class MaterialPicture : public Stage {};
+class MaterialPicture : public Stage {
+protected:
+    ~MaterialPicture() override { ShaderGlobals().Remove("_Tint"); }
 
-TEST_F(MaterialPicture, PropertyBlockComesBeforeMaterialThenGlobalsThenShaderDefault) {
-    const auto material = Asset<Material>::Make(Make(TintShader), "Tint");
-    MeshRenderer* thing = Put(Quad(), material);
-    EXPECT_EQ(Seen(), 'k') << "the shader's default";
+    /// Creates a square for each material, in a row from left to right.
+    static std::vector<MeshRenderer*> PutRow(const std::vector<Asset<Material>>& materials) {
+        std::vector<MeshRenderer*> squares;
+        float x = -1.5f;
+        for (const Asset<Material>& material : materials) {
+            squares.push_back(Put(Quad(0.4f), material, {x, 0, 2}));
+            x += 1;
+        }
+        return squares;
+    }
+    /// Returns the colours of a row of four squares, such as "red red green blue".
+    static std::string DrawnRow() { return DrawnColours({{-0.75f, 0}, {-0.25f, 0}, {0.25f, 0}, {0.75f, 0}}); }
 
-    // Add the other sources, from the weakest to the strongest.
+    /// Draws the colour `_Tint`. Its default is black.
+    const Asset<Shader> tintShader = PixelShader("@value _Tint colour 0 0 0 1", R"(
+uniform vec4 _Tint;
+void main() { result = _Tint; }
+)");
+};
+
+TEST_F(MaterialPicture, PropertyBlockOverridesMaterialWhichOverridesGlobalValue) {
+    const auto material = Asset<Material>::Make(tintShader);
+    MeshRenderer* square = Put(Quad(), material);
+    EXPECT_EQ(DrawnColour(), "black") << "the shader's default";
+
     ShaderGlobals().SetColour("_Tint", Red);
-    EXPECT_EQ(Seen(), 'r');
+    EXPECT_EQ(DrawnColour(), "red");
     material->SetColour("_Tint", Green);
-    EXPECT_EQ(Seen(), 'g');
+    EXPECT_EQ(DrawnColour(), "green");
     PropertyBlock block;
     block.SetColour("_Tint", Blue);
-    thing->SetPropertyBlock(block);
-    // The renderer has a copy of the block, so changing the block has no effect.
-    block.SetColour("_Tint", Red);
-    EXPECT_EQ(Seen(), 'b');
+    square->SetPropertyBlock(block);
+    EXPECT_EQ(DrawnColour(), "blue");
 
-    // Without its block, the renderer shows the material's value again.
-    thing->SetPropertyBlock({});
-    EXPECT_EQ(Seen(), 'g');
-
-    ShaderGlobals().Remove("_Tint");
+    square->SetPropertyBlock({});
+    EXPECT_EQ(DrawnColour(), "green");
 }
 
 TEST_F(MaterialPicture, PropertyBlockChangesOnlyItsOwnRenderer) {
-    // Four red squares in a row. The second and the fourth have a block, with green and with blue.
-    const auto material = Plain(Red);
-    PropertyBlock block;
-    for (int i = 0; i < 4; ++i) {
-        MeshRenderer* thing = Put(Quad(0.4f), material, {-1.5f + static_cast<float>(i), 0, 2});
-        block.SetColour("_Color", i == 1 ? Green : Blue);
-        if (i % 2 == 1) thing->SetPropertyBlock(block);
-    }
+    const auto red = Plain(Red);
+    const std::vector<MeshRenderer*> squares = PutRow({red, red, red, red});
 
-    std::string row;
-    for (int i = 0; i < 4; ++i) row += Seen(-0.75f + 0.5f * static_cast<float>(i), 0);
-    EXPECT_EQ(row, "rgrb");
+    // Each renderer copies the block.
+    PropertyBlock block;
+    block.SetColour("_Color", Green);
+    squares[1]->SetPropertyBlock(block);
+    block.SetColour("_Color", Blue);
+    squares[3]->SetPropertyBlock(block);
+
+    EXPECT_EQ(DrawnRow(), "red green red blue");
 }
 
 TEST_F(MaterialPicture, MaterialsWithTheSameShaderKeepTheirOwnValues) {
-    // Four squares in a row. Only the first and the last material have a tint of their own.
-    const auto shader = Make(TintShader);
-    for (int i = 0; i < 4; ++i) {
-        const auto material = Asset<Material>::Make(shader, "Tint");
-        if (i % 3 == 0) material->SetColour("_Tint", i == 0 ? Green : Blue);
-        Put(Quad(0.4f), material, {-1.5f + static_cast<float>(i), 0, 2});
-    }
+    const auto green = Asset<Material>::Make(tintShader), blue = Asset<Material>::Make(tintShader);
+    green->SetColour("_Tint", Green);
+    blue->SetColour("_Tint", Blue);
+    const auto unset = Asset<Material>::Make(tintShader), alsoUnset = Asset<Material>::Make(tintShader);
+    PutRow({green, unset, alsoUnset, blue});
+    EXPECT_EQ(DrawnRow(), "green black black blue");
 
-    const auto lookAtRow = [] {
-        std::string seen;
-        for (int i = 0; i < 4; ++i) seen += Seen(-0.75f + 0.5f * static_cast<float>(i), 0);
-        return seen;
-    };
-    EXPECT_EQ(lookAtRow(), "gkkb") << "the shader's default is black";
-
-    // The others follow the global value.
-    for (const Colour colour : {Red, Colour::White()}) {
-        ShaderGlobals().SetColour("_Tint", colour);
-        EXPECT_EQ(lookAtRow(), colour == Red ? "grrb" : "gwwb");
-    }
-
-    ShaderGlobals().Remove("_Tint");
+    ShaderGlobals().SetColour("_Tint", Red);
+    EXPECT_EQ(DrawnRow(), "green red red blue");
+    ShaderGlobals().SetColour("_Tint", Colour::White());
+    EXPECT_EQ(DrawnRow(), "green white white blue");
 }
 
 TEST_F(MaterialPicture, OwnMaterialIsACopyOfTheSharedOne) {
     const auto shared = Plain(Red);
+    shared->name = "Paint";
     MeshRenderer* left = Put(Quad(0.4f), shared, {-1, 0, 2});
     Put(Quad(0.4f), shared, {1, 0, 2});
 
-    // The first access makes the copy. Changing it leaves the other renderer as it was.
     const Asset<Material> own = left->OwnMaterial();
+    EXPECT_EQ(own->name, "Paint (Instance)");
+    EXPECT_EQ(left->OwnMaterial(), own) << "the second call makes no other copy";
+    EXPECT_EQ(left->SharedMaterial(), own) << "the copy replaces the shared material";
+
     own->SetColour("_Color", Green);
-    EXPECT_EQ(own->name, "Plain (Instance)");
-    EXPECT_EQ(left->OwnMaterial(), own);
-    EXPECT_EQ(left->SharedMaterial(), own);
-    EXPECT_EQ(Seen(-0.5f), 'g');
-    EXPECT_EQ(Seen(0.5f), 'r');
-
-    // The other renderer still uses the shared material.
+    EXPECT_EQ(DrawnColours({{-0.5f, 0}, {0.5f, 0}}), "green red");
     shared->SetColour("_Color", Blue);
-    EXPECT_EQ(Seen(0.5f), 'b');
+    EXPECT_EQ(DrawnColours({{-0.5f, 0}, {0.5f, 0}}), "green blue");
 
-    // A copy of the object gets another copy.
-    SceneObject* twin = Instantiate(left->Owner());
-    EXPECT_EQ(twin->GetComponent<MeshRenderer>()->OwnMaterial()->name, "Plain (Instance)");
-    EXPECT_NE(twin->GetComponent<MeshRenderer>()->OwnMaterial(), own);
+    // A copy of the object makes its own copy of the material.
+    const auto twin = Instantiate(left->Owner())->GetComponent<MeshRenderer>();
+    EXPECT_EQ(twin->OwnMaterial()->name, "Paint (Instance)");
+    EXPECT_NE(twin->OwnMaterial(), own);
 }
 
 TEST_F(MaterialPicture, BlendingDepthTestAndCullingComeFromValuesOfTheMaterial) {
-    // A half transparent red square in front of a blue one. Without blending, alpha has no effect.
+    // A half transparent red square in front of a blue one
     Put(Quad(), Plain(Blue), {0, 0, 3});
     const auto red = Plain({1, 0, 0, 0.5f});
-    MeshRenderer* thing = Put(Quad(), red);
-    EXPECT_EQ(Seen(), 'r');
+    red->SetRenderQueue(3000);  // drawn after the blue one
+    MeshRenderer* square = Put(Quad(), red);
+    EXPECT_EQ(DrawnColour(), "red") << "not blended";
     red->SetInteger("_SrcBlend", SourceAlpha);
     red->SetInteger("_DstBlend", OneMinusSourceAlpha);
-    red->SetRenderQueue(3000);  // transparent objects are drawn after the others
     const Colour mixed = PixelAt(0, 0);
     EXPECT_NEAR(mixed.r, 0.5f, 0.02f);
     EXPECT_NEAR(mixed.b, 0.5f, 0.02f);
-
-    // Turn blending off again, and put the red square behind the blue one. Then draw it only where it's
-    // hidden.
     red->SetInteger("_SrcBlend", One);
     red->SetInteger("_DstBlend", Zero);
-    thing->Transform().SetPosition({0, 0, 4});
-    EXPECT_EQ(Seen(), 'b');
-    red->SetInteger("_ZTest", Greater);
-    EXPECT_EQ(Seen(), 'r');
 
-    // Draw it everywhere, but turn its back to the camera. Backs are left out, unless culling is off.
+    // Behind the blue square
+    square->Transform().SetPosition({0, 0, 4});
+    EXPECT_EQ(DrawnColour(), "blue");
+    red->SetInteger("_ZTest", Greater);
+    EXPECT_EQ(DrawnColour(), "red") << "drawn where something hides it";
     red->SetInteger("_ZTest", Always);
-    thing->Transform().SetEuler({0, 180, 0});
-    EXPECT_EQ(Seen(), 'b');
+
+    // Turned away from the camera
+    square->Transform().SetEuler({0, 180, 0});
+    EXPECT_EQ(DrawnColour(), "blue");
     red->SetInteger("_Cull", CullNone);
-    EXPECT_EQ(Seen(), 'r');
+    EXPECT_EQ(DrawnColour(), "red");
 }
 
 TEST_F(MaterialPicture, EnabledKeywordSelectsItsVariantOfTheShader) {
-    // Draws green if _B is enabled, or else blue.
-    const auto material = Asset<Material>::Make(Make(R"(
-@shader Test/Keyword
-@keywords _A _B
-@include Common.glsl
-@pass Forward
-@vertex
-void main() { gl_Position = viewProjection * vec4(WorldPosition(), 1.0); }
-@fragment
-out vec4 result;
-void main() {
-    result = vec4(0.0, 0.0, 1.0, 1.0);
-#ifdef _B
-    result = vec4(0.0, 1.0, 0.0, 1.0);
+    const auto material = Asset<Material>::Make(PixelShader("@keywords _SHINY _GREEN", R"(
+#ifdef _GREEN
+void main() { result = vec4(0.0, 1.0, 0.0, 1.0); }
+#else
+void main() { result = vec4(0.0, 0.0, 1.0, 1.0); }
 #endif
-}
 )"));
     Put(Quad(), material);
-    EXPECT_EQ(Seen(), 'b');
+    EXPECT_EQ(DrawnColour(), "blue");
 
-    material->EnableKeyword("_B");
+    material->EnableKeyword("_GREEN");
     material->EnableKeyword("_UNKNOWN");  // has no effect
-    EXPECT_EQ(Seen(), 'g');
+    EXPECT_EQ(DrawnColour(), "green");
 
-    material->DisableKeyword("_B");
-    EXPECT_EQ(Seen(), 'b');
+    material->DisableKeyword("_GREEN");
+    EXPECT_EQ(DrawnColour(), "blue");
 }
 
 TEST_F(MaterialPicture, ShaderGetsAllElementsOfArrays) {
-    // Adds the last row, which is red, and the last column of the last matrix, which is green.
-    const auto material = Asset<Material>::Make(Make(R"(
-@shader Test/Arrays
-@include Common.glsl
-@pass Forward
-@vertex
-void main() { gl_Position = viewProjection * vec4(WorldPosition(), 1.0); }
-@fragment
-uniform vec4 _Rows[3];
-uniform mat4 _Places[2];
+    const auto material = Asset<Material>::Make(PixelShader("", R"(
+uniform vec4 _Colours[3];
+uniform mat4 _Matrices[2];
 uniform int _Number;
-out vec4 result;
-void main() { result = _Number == 7 ? _Rows[2] + _Places[1][3] : vec4(0.0); }
+void main() { result = _Number == 7 ? _Colours[2] + _Matrices[1][3] : vec4(0.0); }
 )"));
-
-    material->SetVectors("_Rows", std::vector<Vector4>{{}, {}, {1, 0, 0, 1}});
-    std::vector<Matrix> places(2);
-    places[1].m[13] = 1;
-    material->SetMatrices("_Places", places);
+    const Matrix greenInLastColumn = Matrix::Compose(/*position=*/{0, 1, 0}, {}, Vector3::One());
+    material->SetVectors("_Colours", std::vector<Vector4>{{}, {}, {1, 0, 0, 1}});
+    material->SetMatrices("_Matrices", std::vector<Matrix>{{}, greenInLastColumn});
     material->SetFloat("_Number", 7);
     Put(Quad(), material);
 
-    EXPECT_EQ(Seen(), 'y') << "red and green";
-    EXPECT_EQ(material->GetVectors("_Rows").size(), 3u);
+    EXPECT_EQ(DrawnColour(), "yellow") << "red and green";
+    EXPECT_EQ(material->GetVectors("_Colours").size(), 3u);
 }
 
-TEST_F(MaterialPicture, ObjectWithABrokenShaderIsPinkAndTheErrorIsLoggedOnce) {
-    // `nonsense`, in line 10, isn't declared.
-    std::string log;
-    const auto before = Logger::Shared().SetSink([&](Severity, std::string_view line) { log += line; });
-    const Asset<Shader> broken = Make(R"(
+TEST_F(MaterialPicture, ObjectWithoutAWorkingShaderIsMagentaAndTheErrorIsLoggedOnce) {
+    int timesLogged = 0;
+    const auto usualSink = Logger::Shared().SetSink([&](Severity, std::string_view line) {
+        if (line.find("Test.shader:9") != line.npos) ++timesLogged;
+    });
+    const Asset<Shader> broken = Shader::Parse(R"(
 @shader Test/Broken
 @include Common.glsl
 @pass Forward
@@ -312,19 +283,17 @@ TEST_F(MaterialPicture, ObjectWithABrokenShaderIsPinkAndTheErrorIsLoggedOnce) {
 void main() { gl_Position = viewProjection * vec4(WorldPosition(), 1.0); }
 @fragment
 out vec4 result;
-void main() {
-    result = nonsense;
-}
-)");
+void main() { result = undeclared; }  // line 9
+)",
+                                               "Test.shader");
     EXPECT_TRUE(broken->Supported()) << "it's compiled only when something is drawn with it";
     Put(Quad(0.4f), Asset<Material>::Make(broken), {-1, 0, 2});
     Put(Quad(0.4f), Asset<Material>::Make(nullptr), {1, 0, 2});
 
-    EXPECT_EQ(Seen(-0.5f), 'm');
-    EXPECT_EQ(Seen(0.5f), 'm') << "a material without a shader";
+    EXPECT_EQ(DrawnColours({{-0.5f, 0}, {0.5f, 0}}), "magenta magenta");
+    DrawScene();
 
-    Logger::Shared().SetSink(before);
+    Logger::Shared().SetSink(usualSink);
     EXPECT_FALSE(broken->Supported());
-    EXPECT_NE(log.find("Test.shader:10"), std::string::npos) << log;
-    EXPECT_EQ(log.find("Test.shader:10"), log.rfind("Test.shader:10")) << "logged more than once: " << log;
+    EXPECT_EQ(timesLogged, 1);
 }

@@ -26,21 +26,31 @@ TEST(Mesh, ListsThatDontFitTheVerticesAreRefused) {
     EXPECT_THROW(mesh.AddBlendShape("smile", std::vector<Vector3>(4)), InvalidArgumentError);
 }
 
-TEST(Mesh, BoundsAreComputedWhenTrianglesAreSet) {
+TEST(Mesh, StreamsThatDontFitTheLayoutAreRefused) {
+    Mesh mesh("M");
+    const VertexElement colours[] = {{VertexAttribute::Colour, VertexFormat::Byte, /*components=*/4}};
+    mesh.SetLayout(/*vertexCount=*/4, colours);
+    EXPECT_THROW(mesh.SetStream(0, Bytes(std::vector<uint32_t>(3))), InvalidArgumentError);
+    EXPECT_THROW(mesh.SetStream(1, {}), InvalidArgumentError) << "there is only stream 0";
+
+    const VertexElement nineComponents[] = {{VertexAttribute::Uv0, VertexFormat::Byte, /*components=*/9}};
+    EXPECT_THROW(mesh.SetLayout(/*vertexCount=*/4, nineComponents), InvalidArgumentError);
+}
+
+TEST(Mesh, SettingTrianglesComputesTheBoundsButSettingVerticesKeepsThem) {
     Mesh mesh("M");
     mesh.SetVertices(std::vector<Vector3>{{0, 0, 0}, {0, 2, 0}, {4, 0, -6}});
     mesh.SetTriangles(std::vector<uint32_t>{0, 1, 2});
     EXPECT_EQ(mesh.GetBounds().centre, (Vector3{2, 1, -3}));
     EXPECT_EQ(mesh.GetBounds().extents, (Vector3{2, 1, 3}));
 
-    // New vertices alone don't replace bounds that were set by hand.
     mesh.SetBounds({{}, {1000, 1000, 1000}});
     mesh.SetVertices(std::vector<Vector3>(3));
     EXPECT_EQ(mesh.GetBounds().extents.x, 1000);
 }
 
 TEST(Mesh, NormalsAndTangentsAreComputedFromCornersAndUv) {
-    // Seen from the front, which faces -z, the corners are in clockwise order. u grows along x, v along y.
+    // Seen from the front, the corners are in clockwise order. u grows along x, v along y.
     Mesh mesh;
     mesh.SetVertices(std::vector<Vector3>{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}});
     mesh.SetUv(std::vector<Vector2>{{0, 0}, {0, 1}, {1, 0}});
@@ -49,31 +59,31 @@ TEST(Mesh, NormalsAndTangentsAreComputedFromCornersAndUv) {
     mesh.RecalculateNormals();
     mesh.RecalculateTangents();
 
-    EXPECT_EQ(mesh.Normals()[1], (Vector3{0, 0, -1}));
+    const Vector3 normal = mesh.Normals()[1];
+    EXPECT_EQ(normal, (Vector3{0, 0, -1}));
     const Vector4 tangent = mesh.Tangents()[1];
-    EXPECT_EQ((Vector3{tangent.x, tangent.y, tangent.z}), Vector3::Right()) << "along u";
-    // w is the sign that makes the cross product point along v.
-    EXPECT_EQ(Cross(mesh.Normals()[1], {tangent.x, tangent.y, tangent.z}) * tangent.w, Vector3::Up());
+    const Vector3 alongU{tangent.x, tangent.y, tangent.z};
+    EXPECT_EQ(alongU, (Vector3{1, 0, 0}));
+    const Vector3 alongV = Cross(normal, alongU) * tangent.w;
+    EXPECT_EQ(alongV, (Vector3{0, 1, 0}));
 }
 
 TEST(Mesh, TrianglesOfBallAndCubeFaceOutwards) {
     for (const Asset<Mesh>& shape : {shapes::Ball(), shapes::Cube()}) {
         EXPECT_EQ(shape->GetBounds().extents, (Vector3{0.5f, 0.5f, 0.5f}));
 
-        // Both shapes are centred at the origin. So the front is outside if it faces away from the origin.
+        // Both shapes are centred at the origin, so the front of each triangle must face away from it.
         const std::span<const uint32_t> corners = shape->Indices();
         for (size_t i = 0; i < corners.size(); i += 3) {
             const auto place = [&](size_t corner) { return shape->Vertices()[corners[i + corner]]; };
             const Vector3 normal = Cross(place(1) - place(0), place(2) - place(0));
-            // Triangles at a ball's poles have no area, so the dot product may be 0.
-            ASSERT_GT(Dot(normal, place(0)), -1e-6f) << shape->name;
+            ASSERT_GT(Dot(normal, place(0)), -1e-6f) << shape->name;  // 0 for triangles without an area
         }
     }
 }
 
 TEST(Mesh, CoarseLevelDropsFlatTrianglesButKeepsTheWholeSurface) {
-    // A surface of 32 x 32 squares with a step in the middle. One half is black and the other one white, and
-    // the edge between them runs across the step.
+    // A surface of 32 x 32 squares, with a step in the middle. Across the step, black meets white.
     constexpr uint32_t Side = 33;
     std::vector<Vector3> corners;
     std::vector<Colour> colours;
@@ -90,26 +100,26 @@ TEST(Mesh, CoarseLevelDropsFlatTrianglesButKeepsTheWholeSurface) {
     mesh.SetVertices(corners);
     mesh.SetColours(colours);
     mesh.SetTriangles(triangles);
-    EXPECT_TRUE(MakeCoarseLevels(mesh, 0).empty()) << "there are no normals yet";
+    EXPECT_TRUE(MakeCoarseLevels(mesh, /*subMesh=*/0).empty()) << "there are no normals yet";
 
-    // Each level has about two thirds of the previous one's triangles, so the fifth has less than a seventh.
     mesh.RecalculateNormals();
-    const std::vector<CoarseLevel> levels = MakeCoarseLevels(mesh, 0);
+    const std::vector<CoarseLevel> levels = MakeCoarseLevels(mesh, /*subMesh=*/0);
     ASSERT_GE(levels.size(), 5u);
-    EXPECT_LT(levels[4].indices.size(), triangles.size() / 7);
-    EXPECT_LT(levels[4].error, 0.01f) << "neither the step nor the edge between the colours has moved";
+    const CoarseLevel& fifth = levels[4];
+    EXPECT_LT(fifth.indices.size(), triangles.size() / 7);
+    EXPECT_LT(fifth.error, 0.01f) << "neither the step nor the edge between the colours has moved";
 
-    // Seen from above, the triangles still cover all squares, without holes or overlaps.
+    // Seen from above, the triangles still cover all squares.
     float area = 0;
-    for (size_t i = 0; i < levels[4].indices.size(); i += 3) {
-        const auto at = [&](size_t corner) { return corners[levels[4].indices[i + corner]]; };
+    for (size_t i = 0; i < fifth.indices.size(); i += 3) {
+        const auto at = [&](size_t corner) { return corners[fifth.indices[i + corner]]; };
         area += Cross(at(1) - at(0), at(2) - at(0)).y / 2;
     }
     EXPECT_NEAR(area, 32 * 32, 0.1f);
 }
 
 TEST(Mesh, CoarseLevelsKeepTheAreaOfAWhiteStripe) {
-    // Each row of squares has its own vertices. Two rows are white, the others black.
+    // Rows of squares, of which two are white and the others black. Each row has its own vertices.
     constexpr uint32_t Columns = 30, Rows = 20;
     std::vector<Vector3> corners;
     std::vector<Colour> colours;
@@ -139,7 +149,6 @@ TEST(Mesh, CoarseLevelsKeepTheAreaOfAWhiteStripe) {
             const Vector3 across = Cross(corners[t[1]] - corners[t[0]], corners[t[2]] - corners[t[0]]);
             white += (colours[t[0]].r + colours[t[1]].r + colours[t[2]].r) / 3 * across.y / 2;
         }
-        // Two white rows of squares, each with an area of 1
         EXPECT_NEAR(white, Columns * 2, 0.1f) << level.indices.size() / 3 << " triangles";
     }
 }
@@ -147,36 +156,29 @@ TEST(Mesh, CoarseLevelsKeepTheAreaOfAWhiteStripe) {
 class MeshPicture : public Stage {};
 
 TEST_F(MeshPicture, ChangesOfADrawnMeshShowInTheNextPicture) {
-    const Asset<Mesh> mesh = Quad(0.5f);
+    const Asset<Mesh> mesh = Quad(0.5f), large = Quad(2);
     Put(mesh, Plain(Red));
-    EXPECT_EQ(Seen(0.4f), 'k') << "beside the small square";
-
-    // Larger, with the same triangles
-    const Asset<Mesh> large = Quad(2);
+    EXPECT_EQ(DrawnColour(0.4f), "black") << "beside the small square";
     mesh->SetVertices(large->Vertices());
-    EXPECT_EQ(Seen(0.4f), 'r');
+    EXPECT_EQ(DrawnColour(0.4f), "red");
 
-    // Vertex colours are multiplied with the material's colour, until they are removed.
-    mesh->SetColours(std::vector<Colour>(4, Colour{0, 0, 0, 1}));
-    EXPECT_EQ(Seen(), 'k');
+    mesh->SetColours(std::vector<Colour>(4, Colour::Black()));
+    EXPECT_EQ(DrawnColour(), "black");
     mesh->SetColours({});
-    EXPECT_EQ(Seen(), 'r');
+    EXPECT_EQ(DrawnColour(), "red");
 
-    // Triangles aren't drawn while some of their vertices are missing.
     mesh->SetVertices(std::vector<Vector3>(2));
-    EXPECT_EQ(Seen(), 'k');
+    EXPECT_EQ(DrawnColour(), "black") << "the triangles need four vertices";
 
-    // Cleared, and filled again
     mesh->Clear();
-    EXPECT_EQ(Seen(), 'k');
-    const Asset<Mesh> quad = Quad();
-    mesh->SetVertices(quad->Vertices());
-    mesh->SetTriangles(quad->Indices());
-    EXPECT_EQ(Seen(), 'r');
+    EXPECT_EQ(DrawnColour(), "black");
+    mesh->SetVertices(large->Vertices());
+    mesh->SetTriangles(large->Indices());
+    EXPECT_EQ(DrawnColour(), "red");
 }
 
 TEST_F(MeshPicture, CoarseLevelIsDrawnUntilTrianglesChange) {
-    // A flat strip of 400 triangles, which two triangles could replace.
+    // A flat strip of 400 triangles
     constexpr uint32_t Columns = 200;
     const Asset<Mesh> mesh = Asset<Mesh>::Make("Strip");
     std::vector<Vector3> corners;
@@ -194,7 +196,7 @@ TEST_F(MeshPicture, CoarseLevelIsDrawnUntilTrianglesChange) {
     mesh->MakeCoarserLevels();
     Put(mesh, Plain(Red));
 
-    // Count the triangles that are sent to the graphics card.
+    // Replace the function that draws triangles by one that also counts them.
     static size_t drawn;
     static const auto draw = gl.DrawElements;
     gl.DrawElements = [](GLenum mode, GLsizei count, GLenum type, const void* first) {
@@ -203,19 +205,18 @@ TEST_F(MeshPicture, CoarseLevelIsDrawnUntilTrianglesChange) {
     };
     const auto drawAndCountTriangles = [&] {
         drawn = 0;
-        EXPECT_EQ(Seen(-0.45f), 'r');
+        EXPECT_EQ(DrawnColour(-0.45f), "red");
         return drawn;
     };
 
-    EXPECT_LT(drawAndCountTriangles(), Columns / 2);
+    EXPECT_LT(drawAndCountTriangles(), 100u);
 
-    // Keep only the left half of the strip. It has no coarse levels, so all its triangles are drawn.
+    // Keep only the left half of the strip.
     triangles.resize(triangles.size() / 2);
     mesh->SetTriangles(triangles);
-    EXPECT_EQ(drawAndCountTriangles(), Columns);
-    EXPECT_EQ(Seen(0.45f), 'k') << "the right half is gone";
+    EXPECT_EQ(drawAndCountTriangles(), 200u) << "all that are left";
+    EXPECT_EQ(DrawnColour(0.45f), "black") << "the right half is gone";
 
-    // An empty mesh has no levels either.
     mesh->MakeCoarserLevels();
     mesh->Clear();
     EXPECT_TRUE(mesh->CoarserLevels().empty());
@@ -224,7 +225,7 @@ TEST_F(MeshPicture, CoarseLevelIsDrawnUntilTrianglesChange) {
 }
 
 TEST_F(MeshPicture, IndicesMayNeedMoreThan16Bits) {
-    // Only the last four vertices form a square. All others are at the origin.
+    // Only the last four of 70000 vertices form a square.
     Asset<Mesh> mesh = Asset<Mesh>::Make("Many");
     std::vector<Vector3> vertices(70000);
     const Asset<Mesh> quad = Quad();
@@ -233,7 +234,7 @@ TEST_F(MeshPicture, IndicesMayNeedMoreThan16Bits) {
     mesh->SetTriangles(std::vector<uint32_t>{69996, 69997, 69998, 69996, 69998, 69999});
 
     Put(mesh, Plain(Green));
-    EXPECT_EQ(Seen(), 'g');
+    EXPECT_EQ(DrawnColour(), "green");
 }
 
 namespace {
@@ -244,11 +245,12 @@ constexpr uint32_t RedBytes = 0xff0000ff, GreenBytes = 0xff00ff00;
 }  // namespace
 
 TEST_F(MeshPicture, VerticesCanBeSetAsStreamsOfBytes) {
-    const Asset<Mesh> mesh = Asset<Mesh>::Make("Crowd");
-    const VertexElement layout[] = {{VertexAttribute::Position, VertexFormat::Float32, 3, 0},
-                                    {VertexAttribute::Uv0, VertexFormat::Float16, 2, 1},
-                                    {VertexAttribute::Colour, VertexFormat::Byte, 4, 2}};
-    mesh->SetLayout(4, layout);
+    const Asset<Mesh> mesh = Asset<Mesh>::Make("Square");
+    const VertexElement layout[] = {
+        {VertexAttribute::Position, VertexFormat::Float32, /*components=*/3, /*stream=*/0},
+        {VertexAttribute::Uv0, VertexFormat::Float16, /*components=*/2, /*stream=*/1},
+        {VertexAttribute::Colour, VertexFormat::Byte, /*components=*/4, /*stream=*/2}};
+    mesh->SetLayout(/*vertexCount=*/4, layout);
     const Asset<Mesh> quad = Quad();
     mesh->SetStream(0, std::as_bytes(quad->Vertices()));
     std::vector<uint16_t> uv;
@@ -259,60 +261,51 @@ TEST_F(MeshPicture, VerticesCanBeSetAsStreamsOfBytes) {
     EXPECT_EQ(mesh->GetBounds().extents, (Vector3{1, 1, 0}));
 
     // The texture is white below and black above.
-    const auto material = Plain(Colour::White());
     const auto texture = Asset<Texture>::Make(1, 2);
     texture->filter = TextureFilter::Point;
     texture->SetPixel(0, 0, Colour::White());
     texture->SetPixel(0, 1, Colour::Black());
+    const auto material = Plain(Colour::White());
     material->SetMainTexture(texture);
-    Put(mesh, material, {0, 0, 1.2f});
-    EXPECT_EQ(Seen(0, -0.4f), 'r');
-    EXPECT_EQ(Seen(0, 0.4f), 'k');
+    Put(mesh, material);
+    EXPECT_EQ(DrawnColours({{0, -0.3f}, {0, 0.3f}}), "red black");
 
-    // Replace only the colours.
     mesh->SetStream(2, Bytes(std::vector<uint32_t>(4, GreenBytes)));
-    EXPECT_EQ(Seen(0, -0.4f), 'g');
-
-    // Refused: three colours for four vertices, a fourth stream, and texture coordinates with nine parts
-    EXPECT_THROW(mesh->SetStream(2, Bytes(std::vector<uint32_t>(3))), InvalidArgumentError);
-    EXPECT_THROW(mesh->SetStream(3, {}), InvalidArgumentError);
-    EXPECT_THROW(
-        mesh->SetLayout(4, std::vector<VertexElement>{{VertexAttribute::Uv0, VertexFormat::Byte, 9, 0}}),
-        InvalidArgumentError);
+    EXPECT_EQ(DrawnColours({{0, -0.3f}, {0, 0.3f}}), "green black");
 }
 
-TEST_F(MeshPicture, DrawnMeshCanGetItsLayoutAndStreamsAgain) {
+TEST_F(MeshPicture, SettingLayoutAndStreamsAgainReplacesTheDrawnVertices) {
     const Asset<Mesh> mesh = Asset<Mesh>::Make("Changing"), quad = Quad();
     Put(mesh, Plain(Colour::White()));
-    for (const auto& [colour, seen] : {std::pair(RedBytes, 'r'), std::pair(GreenBytes, 'g')}) {
-        mesh->SetLayout(4,
-                        std::vector<VertexElement>{{VertexAttribute::Position, VertexFormat::Float32, 3, 0},
-                                                   {VertexAttribute::Colour, VertexFormat::Byte, 4, 1}});
+    const auto setSquare = [&](uint32_t colour) {
+        const VertexElement layout[] = {
+            {VertexAttribute::Position, VertexFormat::Float32, /*components=*/3, /*stream=*/0},
+            {VertexAttribute::Colour, VertexFormat::Byte, /*components=*/4, /*stream=*/1}};
+        mesh->SetLayout(/*vertexCount=*/4, layout);
         mesh->SetStream(0, std::as_bytes(quad->Vertices()));
         mesh->SetStream(1, Bytes(std::vector<uint32_t>(4, colour)));
         mesh->SetTriangles(quad->Indices());
-        EXPECT_EQ(Seen(), seen);
-    }
+    };
+    setSquare(RedBytes);
+    EXPECT_EQ(DrawnColour(), "red");
+    setSquare(GreenBytes);
+    EXPECT_EQ(DrawnColour(), "green");
 }
 
 TEST_F(MeshPicture, VerticesFollowTheirBoneOrElseTheFigure) {
-    const Asset<Mesh> mesh = Asset<Mesh>::Make("Skin");
-    // Two quads beside each other. The left one belongs to bone 0, the right one to bone 1.
+    // Two squares. The left one belongs to bone 0, the right one to bone 1.
+    const Asset<Mesh> mesh = Asset<Mesh>::Make("Skin"), quad = Quad(0.3f);
     std::vector<Vector3> vertices;
     std::vector<BoneInfluence> influences;
-    std::vector<uint32_t> indices;
-    const Asset<Mesh> quad = Quad(0.3f);
-    for (uint16_t side = 0; side < 2; ++side) {
-        const auto first = static_cast<uint32_t>(vertices.size());
-        for (const Vector3 v : quad->Vertices()) {
-            vertices.push_back(v + Vector3{side ? 1.0f : -1.0f, 0, 0});
-            influences.push_back({{side, 0, 0, 0}, {1, 0, 0, 0}});
+    for (uint16_t bone = 0; bone < 2; ++bone) {
+        for (const Vector3 corner : quad->Vertices()) {
+            vertices.push_back(corner + Vector3{bone == 0 ? -1.0f : 1.0f, 0, 0});
+            influences.push_back({.bones = {bone}, .weights = {1}});
         }
-        for (const uint32_t index : quad->Indices()) indices.push_back(first + index);
     }
     mesh->SetVertices(vertices);
     mesh->SetBoneInfluences(influences);
-    mesh->SetTriangles(indices);
+    mesh->SetTriangles(std::vector<uint32_t>{0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7});
     mesh->bindPoses.resize(2);
 
     SceneObject* figure = SceneObject::Create("Figure");
@@ -321,83 +314,85 @@ TEST_F(MeshPicture, VerticesFollowTheirBoneOrElseTheFigure) {
     const auto renderer = figure->AddComponent<SkinnedMeshRenderer>();
     renderer->SetMesh(mesh);
     renderer->SetSharedMaterials({Plain(Red)});
-    // Bone 0 is missing.
-    renderer->bones = {nullptr, &arm->Transform()};
+    renderer->bones = {nullptr, &arm->Transform()};  // bone 0 is missing
 
-    // Returns what is seen at the left, above it, at the right, and above that.
-    const auto lookAtFourPlaces = [] {
-        std::string all;
-        for (const float x : {-0.5f, 0.5f})
-            for (const float y : {0.0f, 0.5f}) all += Seen(x, y);
-        return all;
-    };
-    EXPECT_EQ(lookAtFourPlaces(), "rkrk");
+    // The colours at the left and the right, in the middle of the picture and above that
+    const auto middleRow = [] { return DrawnColours({{-0.5f, 0}, {0.5f, 0}}); };
+    const auto upperRow = [] { return DrawnColours({{-0.5f, 0.5f}, {0.5f, 0.5f}}); };
+    EXPECT_EQ(middleRow(), "red red");
+    EXPECT_EQ(upperRow(), "black black");
 
-    // Raise only the arm, then only the figure. The arm is a child of the figure.
     arm->Transform().SetLocalPosition({0, 1, 0});
-    EXPECT_EQ(lookAtFourPlaces(), "rkkr");
-    figure->Transform().SetPosition({0, 1, 2});
-    EXPECT_EQ(lookAtFourPlaces(), "krkk");  // the right quad is now above both of its places
+    EXPECT_EQ(middleRow(), "red black");
+    EXPECT_EQ(upperRow(), "black red");
 
-    // Without its bone, the right quad follows the figure as well.
+    figure->Transform().SetPosition({0, 1, 2});
+    EXPECT_EQ(middleRow(), "black black");
+    EXPECT_EQ(upperRow(), "red black") << "the right square is even higher";
+
+    // Without its bone, the right square follows the figure as well.
     arm->Destroy();
-    EXPECT_EQ(lookAtFourPlaces(), "krkr");
+    EXPECT_EQ(middleRow(), "black black");
+    EXPECT_EQ(upperRow(), "red red");
 }
 
 TEST_F(MeshPicture, BlendShapesMoveVerticesByTheirWeight) {
-    // Shape 0 moves the square to the right, shape 1 moves it up.
     const Asset<Mesh> mesh = Quad(0.4f);
     mesh->AddBlendShape("right", std::vector<Vector3>(4, Vector3{1, 0, 0}));
-    mesh->AddBlendShape("", std::vector<Vector3>(4, Vector3{0, 1, 0}));
+    mesh->AddBlendShape("up", std::vector<Vector3>(4, Vector3{0, 1, 0}));
+    constexpr int Right = 0, Up = 1;
     EXPECT_EQ(mesh->BlendShapeCount(), 2u);
-    EXPECT_EQ(mesh->BlendShapeIndex("right"), 0);
-    EXPECT_EQ(mesh->BlendShapeIndex("left"), -1) << "there is no such shape";
+    EXPECT_EQ(mesh->BlendShapeIndex("right"), Right);
+    EXPECT_EQ(mesh->BlendShapeIndex("unknown"), -1);
 
     SceneObject* face = SceneObject::Create("Face");
     face->Transform().SetPosition({0, 0, 2});
     const auto renderer = face->AddComponent<SkinnedMeshRenderer>();
     renderer->SetMesh(mesh);
     renderer->SetSharedMaterials({Plain(Red)});
-    EXPECT_EQ(Seen(), 'r');
+    EXPECT_EQ(DrawnColour(), "red");
 
-    // A weight of 100 moves it by the whole distance.
-    renderer->SetBlendShapeWeight(0, 100);
-    EXPECT_EQ(Seen(), 'k');
-    EXPECT_EQ(Seen(0.5f), 'r');
+    // A weight of 100 moves the square by 1 unit. The picture is 4 units wide, from -1 to 1.
+    renderer->SetBlendShapeWeight(Right, 100);
+    EXPECT_EQ(DrawnColours({{0, 0}, {0.5f, 0}}), "black red");
 
-    // Weights aren't limited to 0 to 100: this one moves it down, farther than the shape would move it up.
-    renderer->SetBlendShapeWeight(1, -120);
-    EXPECT_EQ(renderer->BlendShapeWeight(1), -120);
-    EXPECT_EQ(Seen(0.5f, -0.6f), 'r');
+    // Weights may also be negative or above 100.
+    renderer->SetBlendShapeWeight(Up, -120);
+    EXPECT_EQ(renderer->BlendShapeWeight(Up), -120);
+    EXPECT_EQ(DrawnColour(0.5f, -0.6f), "red");
 
-    renderer->SetBlendShapeWeight(0, 0);
-    renderer->SetBlendShapeWeight(1, 0);
-    EXPECT_EQ(Seen(), 'r');
+    renderer->SetBlendShapeWeight(Right, 0);
+    renderer->SetBlendShapeWeight(Up, 0);
+    EXPECT_EQ(DrawnColour(), "red");
 }
 
 TEST_F(MeshPicture, OnlyEnabledObjectsInViewAndInLayersOfTheCameraAreDrawn) {
-    MeshRenderer* thing = Put(Quad(), Plain(Red), {100, 0, 2});
-    EXPECT_EQ(Seen(), 'k');
-    thing->Transform().SetPosition({0, 0, 2});
-    EXPECT_EQ(Seen(), 'r');
+    MeshRenderer* square = Put(Quad(), Plain(Red), {100, 0, 2});
+    EXPECT_EQ(DrawnColour(), "black");
+    square->Transform().SetPosition({0, 0, 2});
+    EXPECT_EQ(DrawnColour(), "red");
 
-    // To the left of the picture, whose edge is at x = -2, only a larger mesh brings the object into view.
-    thing->SetMesh(Quad(0.1f));
-    thing->Transform().SetPosition({-2.6f, 0, 2});
-    EXPECT_EQ(Seen(-0.9f), 'k');
-    thing->SetMesh(Quad(2));
-    EXPECT_EQ(Seen(-0.9f), 'r');
+    // The picture ends at x = -2. Only a larger mesh reaches into it from the left.
+    square->SetMesh(Quad(0.1f));
+    square->Transform().SetPosition({-2.6f, 0, 2});
+    EXPECT_EQ(DrawnColour(-0.9f), "black");
+    square->SetMesh(Quad(2));
+    EXPECT_EQ(DrawnColour(-0.9f), "red");
+    square->Transform().SetLocalScale({-1, 1, 1});
+    EXPECT_EQ(DrawnColour(-0.9f), "red") << "mirrored, but still seen from the front";
 
-    // Disable its renderer for a while. Then mirror the object: it still shows its front.
-    thing->SetEnabled(false);
-    EXPECT_EQ(Seen(-0.9f), 'k');
-    thing->SetEnabled(true);
-    thing->Transform().SetLocalScale({-1, 1, 1});
-    EXPECT_EQ(Seen(-0.9f), 'r');
+    square->SetEnabled(false);
+    EXPECT_EQ(DrawnColour(-0.9f), "black");
+    square->SetEnabled(true);
+    EXPECT_EQ(DrawnColour(-0.9f), "red");
 
-    // The camera leaves out layer 5.
-    camera->cullingMask = ~(1u << 5);
-    EXPECT_EQ(Seen(-0.9f), 'r');
-    thing->Owner().SetLayer(5);
-    EXPECT_EQ(Seen(-0.9f), 'k');
+    constexpr int Layer = 12;
+    camera->cullingMask = ~(1u << Layer);
+    EXPECT_EQ(DrawnColour(-0.9f), "red");
+    square->Owner().SetLayer(Layer);
+    EXPECT_EQ(DrawnColour(-0.9f), "black");
+    camera->cullingMask = UINT32_MAX;
+    EXPECT_EQ(DrawnColour(-0.9f), "red");
+    camera->shadowMask = 1u << Layer;
+    EXPECT_EQ(DrawnColour(-0.9f), "black") << "only its shadow is drawn";
 }

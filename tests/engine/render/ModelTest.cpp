@@ -94,15 +94,17 @@ private:
 }  // namespace
 
 TEST(Model, BecomesObjectsWithMeshMaterialAndClip) {
+    // The model is a red triangle with the bones "Hip" and "Knee", the blend shape "smile", a texture that is
+    // 3 pixels wide, and a clip of one second.
     Application app;
     const Asset<Template> model = model::Build(*model::Read(SmallModel().File()), "Models/Small.glb");
     SceneObject& root = model->Root();
     EXPECT_EQ(root.Name(), "Small");
     ASSERT_EQ(root.ChildCount(), 1u);
 
-    // In the file, the hip is at (1, 2, 3). The x axis is reversed.
     SceneObject& body = root.Child(0);
-    EXPECT_EQ(body.Child(0).Transform().LocalPosition(), Vector3(-1, 2, 3));
+    EXPECT_EQ(body.Find("Hip")->Transform().LocalPosition(), Vector3(-1, 2, 3))
+        << "x is reversed: the file has 1, 2, 3";
 
     const auto renderer = body.GetComponent<SkinnedMeshRenderer>();
     ASSERT_TRUE(renderer);
@@ -125,10 +127,9 @@ TEST(Model, FileWithFaultyContentIsRefused) {
     const std::string text = whole.json.Write(), end = std::to_string(whole.binary.size());
     const std::string deep = std::string(100000, '[') + std::string(100000, ']');
 
-    // In each case, `from` is replaced by `to` in the text of a good file.
     const struct {
         const char* fault;
-        std::string from, to;
+        std::string good, bad;
     } cases[] = {
         {"data starts after the end", R"("byteOffset":0,)", R"("byteOffset":)" + end + ","},
         {"data starts before the file", R"("byteOffset":0,)", R"("byteOffset":-4,)"},
@@ -146,10 +147,10 @@ TEST(Model, FileWithFaultyContentIsRefused) {
         {"lists nested too deeply", R"({"nodes":[0]})", R"({"nodes":[0],"extras":)" + deep + "}"},
     };
 
-    for (const auto& [fault, from, to] : cases) {
+    for (const auto& [fault, good, bad] : cases) {
         std::string damaged = text;
-        ASSERT_NE(damaged.find(from), text.npos) << from;
-        damaged.replace(damaged.find(from), from.size(), to);
+        ASSERT_NE(damaged.find(good), text.npos) << good;
+        damaged.replace(damaged.find(good), good.size(), bad);
         EXPECT_THROW(model::Read(whole.File(damaged)), InvalidArgumentError) << fault;
     }
 }

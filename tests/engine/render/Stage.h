@@ -1,8 +1,10 @@
 #pragma once
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "engine/base/Settings.h"
@@ -64,20 +66,55 @@ protected:
         return renderer;
     }
 
-    /// Draws the scene and returns a letter for the colour at a position of the frame, by default its middle.
-    /// Its edges are at -1 and 1.
-    static char Seen(float x = 0, float y = 0) { return Letter(PixelAt(x, y)); }
-    /// Draws the scene and returns the colour at a position of the frame.
+    /// Returns a shader that runs this code for each pixel of an object. The code sets `result`.
+    /// `declarations`: the shader's @value and @keywords lines.
+    static engine::Asset<engine::Shader> PixelShader(const std::string& declarations,
+                                                     const std::string& code) {
+        return engine::Shader::Parse("@shader Test\n" + declarations + R"(
+@include Common.glsl
+@pass Forward
+@vertex
+void main() { gl_Position = viewProjection * vec4(WorldPosition(), 1.0); }
+@fragment
+out vec4 result;
+)" + code,
+                                     "Test.shader");
+    }
+
+    static void DrawScene() { engine::render::TakeScreenshot(); }
+    /// Draws the scene and returns the colour at a position of the frame. Its edges are at -1 and 1.
     static engine::Colour PixelAt(float x, float y) {
         return engine::render::TakeScreenshot()->GetPixelBilinear(x * 0.5f + 0.5f, y * 0.5f + 0.5f);
     }
-    /// Returns r (red), g (green), b (blue), c (cyan), m (magenta), y (yellow), w (white), k (black), or "?"
-    /// for a mixture.
-    static char Letter(engine::Colour c) {
+    /// The next two functions draw the scene and return the colour at a position of the frame, by default its
+    /// middle: its name, or its letter.
+    static std::string DrawnColour(float x = 0, float y = 0) { return ColourName(PixelAt(x, y)); }
+    static char DrawnLetter(float x = 0, float y = 0) { return Letter(PixelAt(x, y)); }
+
+    /// Draws the scene and returns the colours at several positions, such as "red black".
+    static std::string DrawnColours(std::initializer_list<engine::Vector2> positions) {
+        const auto picture = engine::render::TakeScreenshot();
+        std::string names;
+        for (const engine::Vector2 at : positions) {
+            if (!names.empty()) names += ' ';
+            names += ColourName(picture->GetPixelBilinear(at.x * 0.5f + 0.5f, at.y * 0.5f + 0.5f));
+        }
+        return names;
+    }
+
+    /// Returns the name of a colour whose parts are each 0 or 1, such as "red", or "mixed" for others.
+    static std::string ColourName(engine::Colour colour) {
+        constexpr const char* Names[] = {"black", "red",     "green", "yellow",
+                                         "blue",  "magenta", "cyan",  "white"};
         const auto on = [](float part) { return part > 0.85f ? 1 : part < 0.15f ? 0 : 8; };
-        constexpr char Letters[] = "krgybmcw";
-        const int bits = on(c.r) + 2 * on(c.g) + 4 * on(c.b);
-        return bits < 8 ? Letters[bits] : '?';
+        const int bits = on(colour.r) + 2 * on(colour.g) + 4 * on(colour.b);
+        return bits < 8 ? Names[bits] : "mixed";
+    }
+    /// Returns the first letter of the colour's name, but k for black, and "?" for a mixture.
+    static char Letter(engine::Colour colour) {
+        const std::string name = ColourName(colour);
+        if (name == "black") return 'k';
+        return name == "mixed" ? '?' : name[0];
     }
 
     engine::Application app;

@@ -9,121 +9,111 @@ using testing::HasSubstr;
 /// Before each test, there are no subscriptions.
 class BusTest : public SceneTest {
 protected:
-    /// Returns a handler that adds a line to `heard` for each message: its own name and the message's text,
-    /// such as "ann:hello". If the payload isn't a text, the line ends with "-".
+    /// Returns a handler that adds its name and the text of each message to `heard`, such as "ann: hello".
     MessageBus::Handler MakeHandler(std::string name) {
         return [this, name](const Message& message) {
-            const auto* text = message.payload.Get<std::string>();
-            heard.push_back(name + ":" + (text ? *text : "-"));
+            heard.push_back(name + ": " + *message.payload.Get<std::string>());
         };
     }
-    /// Returns a function that adds this text to `heard`.
-    std::function<void()> MakeAction(std::string text) {
-        return [this, text] { heard.push_back(text); };
-    }
 
+    /// For subscriptions that change at once instead of in the next frame.
+    static constexpr bool Immediate = true;
     Lines heard;
 };
 
-TEST_F(BusTest, SubscriptionStartsInTheNextFrameUnlessItIsImmediate) {
-    const auto now = MakeHandler("now"), later = MakeHandler("later");
-    app.bus.Subscribe("tea", now, true);
-    app.bus.Subscribe("tea", now, true);  // doesn't add the handler again
-    app.bus.Subscribe("tea", later);
+TEST_F(BusTest, SubscriptionsChangeInTheNextFrameUnlessTheChangeIsImmediate) {
+    const auto leavesNow = MakeHandler("leaves now"), leavesLater = MakeHandler("leaves later");
+    app.bus.Subscribe("tea", leavesNow, Immediate);
+    app.bus.Subscribe("tea", leavesLater, Immediate);
+
+    app.bus.Unsubscribe("tea", leavesNow, Immediate);
+    app.bus.Unsubscribe("tea", leavesLater);
+    app.bus.Subscribe("tea", MakeHandler("joins now"), Immediate);
+    app.bus.Subscribe("tea", MakeHandler("joins later"));
+    app.bus.Post("tea", "green");
+    EXPECT_THAT(heard, ElementsAre("leaves later: green", "joins now: green"));
+
+    heard.clear();
+    app.RunFrame();
+    app.bus.Post("tea", "black");
+    EXPECT_THAT(heard, ElementsAre("joins now: black", "joins later: black"));
+}
+
+TEST_F(BusTest, HandlerThatSubscribesAgainBeforeItHasLeftStaysAndIsCalledOnce) {
+    const auto ann = MakeHandler("ann");
+    app.bus.Subscribe("tea", ann, Immediate);
+    app.bus.Unsubscribe("tea", ann);  // takes effect in the next frame
+    app.bus.Subscribe("tea", ann);
+
+    app.RunFrame();
+    app.bus.Post("tea", "green");
+    EXPECT_THAT(heard, ElementsAre("ann: green"));
+}
+
+TEST_F(BusTest, MessageStillReachesTheSecondHandlerIfTheFirstOneUnsubscribesItAndThrows) {
+    const auto second = MakeHandler("second");
+    const auto first = [&](const Message&) {
+        app.bus.Unsubscribe("tea", second, Immediate);
+        app.bus.Subscribe("tea", MakeHandler("third"), Immediate);  // gets only later messages
+        app.bus.Post("cake", "cheese");
+        throw std::runtime_error("spilled");
+    };
+    app.bus.Subscribe("tea", first, Immediate);
+    app.bus.Subscribe("tea", second, Immediate);
+    app.bus.Subscribe("cake", MakeHandler("baker"), Immediate);
 
     app.bus.Post("tea", "green");
-    app.RunFrame();
-    app.bus.Post("tea", 7);
-    EXPECT_THAT(heard, ElementsAre("now:green", "now:-", "later:-"));
-}
-
-TEST_F(BusTest, SubscribingAgainCancelsAnUnsubscriptionThatIsNotImmediate) {
-    const auto now = MakeHandler("now"), later = MakeHandler("later");
-    app.bus.Subscribe("tea", now, true);
-    app.bus.Subscribe("tea", later, true);
-
-    // The first handler leaves at once, the second one only in the next frame.
-    app.bus.Unsubscribe("tea", now, true);
-    app.bus.Unsubscribe("tea", later);
-    app.bus.Post("tea");
-    EXPECT_THAT(heard, ElementsAre("later:-"));
-
-    app.bus.Subscribe("tea", later);
-    app.RunFrame();
-    app.bus.Post("tea");
-    EXPECT_THAT(heard, ElementsAre("later:-", "later:-"));
-}
-
-TEST_F(BusTest, HandlerThatChangesSubscriptionsAndThrowsDoesNotDisturbThePost) {
-    const MessageBus::Handler second = MakeHandler("second");
-    app.bus.Subscribe(
-        "tea",
-        [&](const Message&) {
-            // These changes affect only later posts.
-            app.bus.Unsubscribe("tea", second, true);
-            app.bus.Subscribe("tea", MakeHandler("third"), true);
-            app.bus.Post("cake", "nested");
-            throw std::runtime_error("spilled");
-        },
-        true);
-    app.bus.Subscribe("tea", second, true);
-    app.bus.Subscribe("cake", MakeHandler("cake"), true);
-
-    app.bus.Post("tea");
-    EXPECT_THAT(heard, ElementsAre("cake:nested", "second:-"));
-    ASSERT_EQ(log.size(), 1u);
-    EXPECT_THAT(log[0], HasSubstr("spilled"));
+    EXPECT_THAT(heard, ElementsAre("baker: cheese", "second: green"));
+    EXPECT_THAT(log, ElementsAre(HasSubstr("spilled")));
 }
 
 TEST_F(BusTest, DelayedMessageArrivesAfterItsDelay) {
-    app.bus.Subscribe("tea", MakeHandler("all"), true);
-    app.bus.Post("tea", "late", /*delay=*/1);
+    app.bus.Subscribe("tea", MakeHandler("ann"), Immediate);
+    app.bus.Post("tea", "green", /*delay=*/1);
 
-    app.RunFrame(0.5);
+    app.RunFrame(/*seconds=*/0.5);
     EXPECT_THAT(heard, ElementsAre());
-    app.RunFrame(0.5);
-    EXPECT_THAT(heard, ElementsAre("all:late"));
+    app.RunFrame(/*seconds=*/0.5);
+    EXPECT_THAT(heard, ElementsAre("ann: green"));
 }
 
 TEST_F(BusTest, HandlerWithAFilterOnlyGetsMessagesWithTheSameFilter) {
-    app.bus.Subscribe("tea", MakeHandler("all"), true);
-    app.bus.Subscribe("tea", MakeHandler("ann"), true, /*filter=*/"ann");
+    app.bus.Subscribe("tea", MakeHandler("ann"), Immediate);
+    app.bus.Subscribe("tea", MakeHandler("ben"), Immediate, /*filter=*/"hot");
 
-    app.bus.Post("tea", "for all");
-    app.bus.Post("tea", "hers", /*delay=*/0, /*filter=*/"ann");
-    EXPECT_THAT(heard, ElementsAre("all:for all", "all:hers", "ann:hers"));
+    app.bus.Post("tea", "green");
+    app.bus.Post("tea", "black", /*delay=*/0, /*filter=*/"hot");
+    EXPECT_THAT(heard, ElementsAre("ann: green", "ann: black", "ben: black"));
 }
 
 TEST_F(BusTest, HandlerOfARemovedComponentGetsNoMessages) {
-    Recorder* owner = Add(*SceneObject::Create("owner"), "owner");
-    app.bus.Subscribe("tea", {owner, [&](const Message&) { heard.push_back("owner"); }}, true);
-    app.bus.Subscribe("tea", MakeHandler("all"), true);
+    Recorder* owner = CreateRecorder("owner");
+    app.bus.Subscribe("tea", {owner, MakeHandler("removed")}, Immediate);
+    app.bus.Subscribe("tea", MakeHandler("ann"), Immediate);
 
-    app.bus.Post("tea", "late", /*delay=*/1);
+    app.bus.Post("tea", "green", /*delay=*/1);
     owner->Remove();
-    app.RunFrame(1);
-    app.bus.Post("tea");
-    EXPECT_THAT(heard, ElementsAre("all:late", "all:-"));
+    app.RunFrame(/*seconds=*/1);
+    app.bus.Post("tea", "black");
+    EXPECT_THAT(heard, ElementsAre("ann: green", "ann: black"));
 }
 
 TEST_F(BusTest, HandlersOfRemovedComponentsAreDestroyed) {
-    // Each handler holds a copy of this pointer, so use_count() is the number of handlers that exist, plus 1.
-    const auto held = std::make_shared<int>();
-    const auto subscribeNewComponent = [&] {
-        Recorder* owner = Add(*SceneObject::Create("owner"), "owner");
-        app.bus.Subscribe("tea", {owner, [held](const Message&) {}}, true);
-        return owner;
+    const auto ownedByHandlers = std::make_shared<int>();
+    const auto subscribeAndRemoveComponent = [&] {
+        Recorder* component = CreateRecorder("component");
+        app.bus.Subscribe("tea", {component, [ownedByHandlers](const Message&) {}}, Immediate);
+        component->Remove();
     };
 
-    // Without any post, new subscriptions make the bus destroy old handlers. It may still hold a few.
-    for (int i = 0; i < 1000; ++i) subscribeNewComponent()->Remove();
-    EXPECT_LT(held.use_count(), 10);
+    // New subscriptions make the bus destroy most of the old handlers.
+    for (int i = 0; i < 1000; ++i) subscribeAndRemoveComponent();
+    EXPECT_LT(ownedByHandlers.use_count(), 10);
 
-    // After a post, the next frame destroys all of them.
-    subscribeNewComponent()->Remove();
+    // The frame after a message destroys the others.
     app.bus.Post("tea");
     app.RunFrame();
-    EXPECT_EQ(held.use_count(), 1);
+    EXPECT_EQ(ownedByHandlers.use_count(), 1);  // only this test still has the pointer
 }
 
 // --- Topics with a payload type
@@ -133,141 +123,150 @@ struct Drink {
 };
 struct Tea : Drink {};
 
-/// Before each test, there is a handler for each of the three topics. It adds the payload to `heard`.
 class TypedTopicTest : public BusTest {
 protected:
-    TypedTopicTest() {
-        app.bus.Subscribe(
-            Served, [this](const std::shared_ptr<Drink>& drink) { heard.push_back(drink->name); }, true);
-        app.bus.Subscribe(Cups, onCups, true);
-        app.bus.Subscribe(
-            Closing, [this] { heard.push_back("closing"); }, true);
-        tea->name = "green";
+    /// Adds a handler to each of the three topics. It writes the payload to `heard`.
+    void SubscribeToAllTopics() {
+        const auto onServed = [this](const std::shared_ptr<Drink>& drink) { heard.push_back(drink->name); };
+        const auto onClosing = [this] { heard.push_back("closing"); };
+        app.bus.Subscribe(Served, onServed, Immediate);
+        app.bus.Subscribe(Cups, onCups, Immediate);
+        app.bus.Subscribe(Closing, onClosing, Immediate);
     }
 
     static constexpr Topic<std::shared_ptr<Drink>> Served{"served"};
     static constexpr Topic<int32_t> Cups{"cups"};
     static constexpr Topic<> Closing{"closing"};
-    const Topic<int32_t>::Handler onCups = [this](int32_t number) { heard.push_back(ToText(number)); };
-    const std::shared_ptr<Tea> tea = std::make_shared<Tea>();
+    const Topic<int32_t>::Handler onCups = [this](int32_t count) {
+        heard.push_back(ToText(count) + " cups");
+    };
+    const std::shared_ptr<Tea> greenTea = std::make_shared<Tea>(Tea{{"green tea"}});
 };
 
 TEST_F(TypedTopicTest, HandlersGetThePayloadItselfUntilTheyUnsubscribe) {
-    app.bus.Post(Served, tea);
+    SubscribeToAllTopics();
+    app.bus.Post(Served, greenTea);
     app.bus.Post(Cups, 3);
-    app.bus.Post(Closing);
-    EXPECT_THAT(heard, ElementsAre("green", "3", "closing"));
+    app.bus.Post(Closing);  // has no payload
+    EXPECT_THAT(heard, ElementsAre("green tea", "3 cups", "closing"));
 
-    app.bus.Unsubscribe(Cups, onCups, true);
+    app.bus.Unsubscribe(Cups, onCups, Immediate);
     app.bus.Post(Cups, 5);
     EXPECT_EQ(heard.size(), 3u);
     EXPECT_THAT(log, ElementsAre());
 }
 
-TEST_F(TypedTopicTest, HandlersAcceptSimilarPayloadsThatArePostedByName) {
-    // Other code may post with the topic's text instead of its constant, and may send a similar type, such as
-    // a derived class or another integer type.
-    app.bus.Post("served", tea);
-    app.bus.Post("cups", uint64_t{4});
-    EXPECT_THAT(heard, ElementsAre("green", "4"));
+TEST_F(TypedTopicTest, HandlersAcceptDerivedClassesAndOtherNumberTypesFromPostsByName) {
+    SubscribeToAllTopics();
+    app.bus.Post("served", greenTea);   // a Tea for a handler that takes a Drink
+    app.bus.Post("cups", uint64_t{4});  // for a handler that takes an int32_t
+    EXPECT_THAT(heard, ElementsAre("green tea", "4 cups"));
     EXPECT_THAT(log, ElementsAre());
 }
 
-TEST_F(TypedTopicTest, UnsuitablePayloadsAreLoggedAndNotDelivered) {
+TEST_F(TypedTopicTest, PayloadThatDoesNotFitIsLoggedAndNotDelivered) {
+    SubscribeToAllTopics();
+    // The handler of "served" takes a Drink, and that of "cups" an int32_t.
     app.bus.Post("served", "black");
     app.bus.Post("served", std::make_shared<std::string>("black"));
     app.bus.Post("cups");
-    app.bus.Post("cups", 3000000000u);  // too large for an int32_t, which is logged in two lines
-
-    EXPECT_THAT(heard, ElementsAre());
+    app.bus.Post("cups", 3000000000u);  // too large: logged in two lines
     EXPECT_THAT(log, ElementsAre(AllOf(HasSubstr("\"served\""), HasSubstr("string"), HasSubstr("test.Drink")),
                                  HasSubstr("\"served\""), HasSubstr("\"cups\" contains nothing"),
                                  AllOf(HasSubstr("unsigned int"), HasSubstr(" int")), HasSubstr("\"cups\"")));
+    EXPECT_THAT(heard, ElementsAre());
+    EXPECT_EQ(Payload(7).Get<std::string>(), nullptr);  // for handlers that read the payload themselves
 }
 
 // --- The queue of the main thread
 
 TEST_F(BusTest, QueuedActionsRunInOrderOnceTheyAreDueUntilTheApplicationQuits) {
-    app.queue.Queue(MakeAction("delayed"), /*delay=*/2);
+    Lines done;
+    const auto write = [&done](const char* text) { return [&done, text] { done.push_back(text); }; };
+    app.queue.Queue(write("after 2 seconds"), /*delay=*/2);
     app.queue.Queue([&] {
-        app.queue.Queue(MakeAction("next frame"));
+        app.queue.Queue(write("queued by an action"));
         throw std::runtime_error("lost");  // the others still run
     });
-    app.queue.Queue(MakeAction("same frame"));
-    app.queue.Queue(MakeAction("due already"), /*delay=*/-1);
+    app.queue.Queue(write("without delay"));
+    app.queue.Queue(write("overdue"), /*delay=*/-1);
 
-    app.RunFrame(1);
-    EXPECT_THAT(heard, ElementsAre("same frame", "due already"));
-    app.RunFrame(1);
-    EXPECT_THAT(heard, ElementsAre("same frame", "due already", "next frame", "delayed"));
+    app.RunFrame(/*seconds=*/1);
+    EXPECT_THAT(done, ElementsAre("without delay", "overdue"));
+    app.RunFrame(/*seconds=*/1);
+    EXPECT_THAT(done, ElementsAre("without delay", "overdue", "queued by an action", "after 2 seconds"));
 
     app.Quit();
-    app.queue.Queue(MakeAction("too late"));
+    app.queue.Queue(write("after the end"));
     app.RunFrame();
-    EXPECT_EQ(heard.size(), 4u);
+    EXPECT_EQ(done.size(), 4u);
 }
 
 // --- Tweens
 
 TEST_F(BusTest, SequenceMovesItsTargetAndThenCallsItsActions) {
+    Lines actions;
     Transform* transform = &SceneObject::Create("object")->Transform();
-    app.tweens.Start(Sequence()
-                         .Append(Tween::Move(transform, 1, {10, 0, 0}))
-                         .AppendParallel(Tween::TurnLocal(transform, 0.5, Quaternion::Euler({0, 90, 0})))
-                         .Append(Tween::Call([&] { heard.push_back("there"); }))
-                         .OnComplete([&] { heard.push_back("complete"); }));
+    app.tweens.Start(
+        Sequence()
+            .Append(Tween::Move(transform, /*seconds=*/1, {10, 0, 0}))
+            .AppendParallel(Tween::TurnLocal(transform, /*seconds=*/0.5, Quaternion::Euler({0, 90, 0})))
+            .Append(Tween::Call([&] { actions.push_back("call"); }))
+            .OnComplete([&] { actions.push_back("complete"); }));
 
     // A quarter of the way, and half of the turn
-    app.RunFrame(0.25);
+    app.RunFrame(/*seconds=*/0.25);
     EXPECT_NEAR(transform->Position().x, 2.5f, 1e-3);
     EXPECT_NEAR(transform->LocalEuler().y, 45, 1e-2);
 
-    app.RunFrame(0.75);
+    app.RunFrame(/*seconds=*/0.75);
     EXPECT_EQ(transform->Position().x, 10);
-    EXPECT_THAT(heard, ElementsAre("there", "complete"));
+    EXPECT_THAT(actions, ElementsAre("call", "complete"));
 }
 
 TEST_F(BusTest, SequenceEndsWithoutItsLastActionWhenItsTargetIsDestroyed) {
-    SceneObject* object = SceneObject::Create("object");
-    Sequence move;
-    move.Append(Tween::Move(&object->Transform(), 1, {10, 0, 0}));
-    move.OnComplete([&] { heard.push_back("no"); });
-    const TweenHandle dying = app.tweens.Start(std::move(move));
-
-    object->Destroy();
-    for (int i = 0; i < 20; ++i) app.RunFrame(0.25);
-    EXPECT_FALSE(dying.Running());
-    EXPECT_THAT(heard, ElementsAre());
+    SceneObject* target = SceneObject::Create("target");
+    bool completed = false;
+    const TweenHandle move = app.tweens.Start(
+        Sequence().Append(Tween::Move(&target->Transform(), /*seconds=*/1, {})).OnComplete([&] {
+            completed = true;
+        }));
+    target->Destroy();
+    for (int i = 0; i < 20; ++i) app.RunFrame(/*seconds=*/0.25);
+    EXPECT_FALSE(move.Running());
+    EXPECT_FALSE(completed);
 }
 
 TEST_F(BusTest, RepeatedCallEndsAfterItsLastTimeOrWhenItIsStoppedOrUsesADestroyedObject) {
+    const auto callEveryHalfSecond = [&](int times, std::function<void()> action) {
+        return app.tweens.Repeat(/*owner=*/nullptr, /*delay=*/0.5, /*period=*/0.5, times, std::move(action));
+    };
     constexpr int Endlessly = -1;
 
-    // Three times, although each one fails
     int failures = 0;
-    app.tweens.Repeat(nullptr, 0.5, 0.5, 3, [&] {
+    callEveryHalfSecond(/*times=*/4, [&] {
         ++failures;
-        throw std::runtime_error("no answer");
-    });
-    // Until it stops itself
-    int ticks = 0;
-    TweenHandle ticking;
-    ticking = app.tweens.Repeat(nullptr, 0.5, 0.5, Endlessly, [&] {
-        if (++ticks == 3) ticking.Stop();
-    });
-    // Until it uses an object that doesn't exist any more
-    int uses = 0;
-    const Ref<SceneObject> gone = SceneObject::Create("object");
-    gone->Destroy();
-    app.tweens.Repeat(nullptr, 0.5, 0.5, Endlessly, [&] {
-        ++uses;
-        gone->SetActive(false);
+        throw std::runtime_error("no answer");  // doesn't end the calls
     });
 
-    for (int i = 0; i < 20; ++i) app.RunFrame(0.25);
-    EXPECT_EQ(failures, 3);
-    EXPECT_EQ(ticks, 3);
-    EXPECT_EQ(uses, 1);
+    int callsUntilStop = 0;
+    TweenHandle stopped;
+    stopped = callEveryHalfSecond(Endlessly, [&] {
+        if (++callsUntilStop == 3) stopped.Stop();
+    });
+
+    int usesOfDestroyed = 0;
+    const Ref<SceneObject> destroyed = SceneObject::Create("object");
+    destroyed->Destroy();
+    callEveryHalfSecond(Endlessly, [&] {
+        ++usesOfDestroyed;
+        destroyed->SetActive(false);  // throws, which does end the calls
+    });
+
+    for (int i = 0; i < 20; ++i) app.RunFrame(/*seconds=*/0.25);
+    EXPECT_EQ(failures, 4);
+    EXPECT_EQ(callsUntilStop, 3);
+    EXPECT_EQ(usesOfDestroyed, 1);
 }
 
 }  // namespace engine::test

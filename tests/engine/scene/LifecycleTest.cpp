@@ -2,17 +2,22 @@
 
 namespace engine::test {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-using LifecycleTest = SceneTest;
+class LifecycleTest : public SceneTest {
+protected:
+    /// Returns how many objects there are in all scenes. Each has one Transform.
+    size_t CountObjects() { return app.GetScenes().FindAll<Transform>(/*withInactive=*/true).size(); }
+};
 
 TEST_F(LifecycleTest, ComponentsGetTheirCallbacksInOrderFromParentToChild) {
     SceneObject* parent = CreateInactive("parent");
-    Add(*parent, "a");
-    Add(*parent, "b")->SetEnabled(false);
+    AddRecorder(*parent, "a");
+    AddRecorder(*parent, "b")->SetEnabled(false);
     SceneObject* child = SceneObject::Create("child", parent);
-    Add(*child, "c");
+    AddRecorder(*child, "c");
     EXPECT_THAT(TakeRecord(), ElementsAre());
 
     // Activation creates all components, but enables and starts only those that aren't disabled.
@@ -33,67 +38,64 @@ TEST_F(LifecycleTest, ComponentsGetTheirCallbacksInOrderFromParentToChild) {
 }
 
 TEST_F(LifecycleTest, EngineCallbacksRunAlthoughASubclassDoesNotCallItsBase) {
-    // A component of the engine, which uses the callbacks that are reserved for the engine.
-    struct Part : Component {
+    // Only components of the engine may use these three callbacks.
+    struct EnginePart : Component {
         void OnPrepare() override { Record().push_back("prepare"); }
         void OnJoin() override { Record().push_back("join"); }
         void OnLeave() override { Record().push_back("leave"); }
     };
-    struct Special : Part {
+    struct Subclass : EnginePart {
         void OnCreated() override { Record().push_back("created"); }
         void OnEnabled() override { Record().push_back("enabled"); }
         void OnDisabled() override { Record().push_back("disabled"); }
     };
-    SceneObject::Create("object")->AddComponent<Special>()->Owner().Destroy();
+    SceneObject::Create("object")->AddComponent<Subclass>()->Owner().Destroy();
     EXPECT_THAT(TakeRecord(), ElementsAre("prepare", "created", "join", "enabled", "disabled", "leave"));
 }
 
 TEST_F(LifecycleTest, AddedComponentIsCreatedAtOnceButOnlyStartsInAFrame) {
     SceneObject* object = SceneObject::Create("object");
-    object->AddComponent<Recorder>();
-    EXPECT_THAT(TakeRecord(), ElementsAre(" created", " enabled"));  // the recorder has no name yet
+    AddRecorder(*object, "a");
+    EXPECT_THAT(TakeRecord(), ElementsAre("a created", "a enabled"));
 
-    // The object isn't active in any frame, so its component never starts.
+    // The object is inactive again when the frame begins, so the component doesn't start.
     object->SetActive(false);
     object->SetActive(true);
     object->SetActive(false);
     app.RunFrame();
-    EXPECT_THAT(TakeRecord(), ElementsAre(" disabled", " enabled", " disabled"));
+    EXPECT_THAT(TakeRecord(), ElementsAre("a disabled", "a enabled", "a disabled"));
 }
 
-TEST_F(LifecycleTest, ComponentCanDeactivateItsObjectWhileItIsCreated) {
-    // Some components switch their object off in OnCreated(), to set up another component before it's
-    // enabled. This must also work while a template is being instantiated.
-    SceneObject* source = CreateInactive("source");
-    Add(*source, "host");
-    Add(*source, "sibling");
-    Add(*SceneObject::Create("child", source), "child");
-    source->GetComponent<Recorder>()->onCreated = [](Recorder& host) {
-        host.Owner().SetActive(false);
-        Add(host.Owner(), "guest");
-        host.Owner().SetActive(true);
+TEST_F(LifecycleTest, ComponentCanSwitchItsObjectOffAndOnWhileItIsCreated) {
+    SceneObject* object = CreateInactive("object");
+    AddRecorder(*object, "first")->onCreated = [](Recorder& first) {
+        first.Owner().SetActive(false);
+        AddRecorder(first.Owner(), "added");
+        first.Owner().SetActive(true);
     };
+    AddRecorder(*object, "second");
+    AddRecorder(*SceneObject::Create("child", object), "child");
 
-    source->SetActive(true);
+    // The first component is enabled last, because its OnCreated() runs until all others are enabled.
+    object->SetActive(true);
     EXPECT_THAT(TakeRecord(),
-                ElementsAre("host created", "sibling created", "guest created", "child created",
-                            "sibling enabled", "guest enabled", "child enabled", "host enabled"));
+                ElementsAre("first created", "second created", "added created", "child created",
+                            "second enabled", "added enabled", "child enabled", "first enabled"));
     app.RunFrame();
     EXPECT_THAT(TakeRecord(),
-                ElementsAre("host started", "sibling started", "guest started", "child started"));
+                ElementsAre("first started", "second started", "added started", "child started"));
 }
 
 // --- Destruction
 
 TEST_F(LifecycleTest, ReferencesAreValidUntilTheLastOnDestroyedHasRun) {
-    SceneObject* object = SceneObject::Create("object");
-    const Ref<Recorder> first = Add(*object, "first"), last = Add(*object, "last");
-    const Ref<SceneObject> owner = object;
+    const Ref<SceneObject> object = SceneObject::Create("object");
+    const Ref<Recorder> first = AddRecorder(*object, "first"), last = AddRecorder(*object, "last");
     bool hasRun = false;
     first->onDestroyed = [&](Recorder& self) {
         EXPECT_TRUE(last);
         EXPECT_TRUE(self.Owner().GetComponent<Recorder>() == first.Get());
-        self.Owner().Destroy();  // does nothing, because the object is being destroyed already
+        self.Owner().Destroy();  // has no effect, because the object is being destroyed already
         hasRun = true;
     };
 
@@ -101,99 +103,93 @@ TEST_F(LifecycleTest, ReferencesAreValidUntilTheLastOnDestroyedHasRun) {
     EXPECT_TRUE(hasRun);
     EXPECT_FALSE(first);
     EXPECT_FALSE(last);
-    EXPECT_FALSE(owner);
+    EXPECT_FALSE(object);
     EXPECT_TRUE(first.WasSet());
-    EXPECT_EQ(app.GetScenes().FindFirst<Recorder>(true), nullptr);
+    EXPECT_EQ(CountObjects(), 0u);
 
-    // The frame frees the memory of destroyed objects.
-    app.RunFrame();
+    app.RunFrame();  // frees the memory of the object
     EXPECT_FALSE(first);
 }
 
 TEST_F(LifecycleTest, OnDisabledCanDestroyTheParentObject) {
-    SceneObject *window = SceneObject::Create("window"), *button = SceneObject::Create("button", window);
-    Add(*button, "button")->onDisabled = [&](Recorder&) { window->Destroy(); };
-    button->Destroy();
+    SceneObject *parent = SceneObject::Create("parent"), *child = SceneObject::Create("child", parent);
+    AddRecorder(*child, "child")->onDisabled = [&](Recorder&) { parent->Destroy(); };
+    child->Destroy();
     app.RunFrame();
-    EXPECT_EQ(app.GetScenes().FindFirst<Transform>(true), nullptr);
+    EXPECT_EQ(CountObjects(), 0u);
 }
 
 TEST_F(LifecycleTest, RemovedComponentCanDestroyItsObjectInItsLastCallbacks) {
-    for (const auto callback : {&Recorder::onDisabled, &Recorder::onDestroyed}) {
-        const auto removed = Add(*SceneObject::Create("object"), "removed");
-        removed->*callback = [](Recorder& self) { self.Owner().Destroy(); };
-        removed->Remove();
-    }
+    const auto destroyObject = [](Recorder& self) { self.Owner().Destroy(); };
+    Recorder *first = CreateRecorder("first"), *second = CreateRecorder("second");
+    first->onDisabled = destroyObject;
+    second->onDestroyed = destroyObject;
+    first->Remove();
+    second->Remove();
     app.RunFrame();
-    EXPECT_EQ(app.GetScenes().FindFirst<Transform>(true), nullptr);
+    EXPECT_EQ(CountObjects(), 0u);
 }
 
-/// Opens an empty scene in place of all others.
-void OpenNextScene(Recorder&) { Scenes::Get().Open("Next", JsonData::Object(), SceneMode::Single); }
+/// Replaces all scenes by an empty one.
+void OpenEmptyScene(Recorder&) { Scenes::Get().Open("Empty", JsonData::Object(), SceneMode::Single); }
 
 TEST_F(LifecycleTest, OnDestroyedCanOpenAnotherScene) {
-    SceneObject* root = SceneObject::Create("root");
-    Add(*root, "root")->onDestroyed = OpenNextScene;
-    root->Destroy();
+    Recorder* recorder = CreateRecorder("object");
+    recorder->onDestroyed = OpenEmptyScene;
+    recorder->Owner().Destroy();
     app.RunFrame();
-    EXPECT_EQ(app.GetScenes().ActiveScene().Name(), "Next");
-    EXPECT_EQ(app.GetScenes().FindFirst<Transform>(true), nullptr);
+    EXPECT_EQ(app.GetScenes().ActiveScene().Name(), "Empty");
+    EXPECT_EQ(CountObjects(), 0u);
 }
 
-TEST_F(LifecycleTest, SceneOpenedWhileAnotherOneIsLoadingIsReplacedByIt) {
+TEST_F(LifecycleTest, SceneThatOnDestroyedOpensDuringASceneSwitchIsClosedAgain) {
     const JsonData lamp = JsonData::Parse(R"({"children":[{"name":"lamp"}]})");
     Scenes& scenes = app.GetScenes();
-    Add(scenes.Open("More", lamp, SceneMode::Additive).Root(0), "lamp")->onDestroyed = OpenNextScene;
+    AddRecorder(scenes.Open("Old", lamp, SceneMode::Additive).Root(0), "lamp")->onDestroyed = OpenEmptyScene;
 
-    // Opening "Last" destroys the lamp, which opens "Next".
-    EXPECT_EQ(scenes.Open("Last", lamp, SceneMode::Single).RootCount(), 1u);
-    // Only "Last" is left, and the scene for objects that survive scene loads.
-    EXPECT_EQ(scenes.LoadedScenes().size(), 2u);
+    EXPECT_EQ(scenes.Open("New", lamp, SceneMode::Single).RootCount(), 1u);
+    EXPECT_EQ(scenes.ActiveScene().Name(), "New");
+    EXPECT_EQ(scenes.LoadedScenes().size(), 2u);  // "New" and the PersistentScene(), which always exists
 }
 
 TEST_F(LifecycleTest, ObjectCreatedDuringDestroyAllIsDestroyedToo) {
-    SceneObject* kept = SceneObject::Create("kept");
-    kept->SurviveSceneLoads();
-    Add(*kept, "kept")->onDestroyed = [](Recorder&) { Add(*SceneObject::Create("last"), "last"); };
-    TakeRecord();
+    Recorder* recorder = CreateRecorder("old");
+    recorder->Owner().SurviveSceneLoads();  // so it's destroyed last
+    recorder->onDestroyed = [](Recorder&) { CreateRecorder("new"); };
     Scenes::Get().DestroyAll();
-    EXPECT_THAT(TakeRecord(), testing::Contains("last destroyed"));
+    EXPECT_THAT(TakeRecord(), testing::Contains("new destroyed"));
 }
 
 // --- Frames
 
 TEST_F(LifecycleTest, ErrorInOnFrameIsLoggedAndOtherComponentsStillRun) {
-    int frames = 0;
-    for (const char* name : {"good", "bad", "better"}) {
-        Recorder* recorder = Add(*SceneObject::Create(name), name);
-        recorder->onFrame = [&frames, bad = std::string(name) == "bad"](Recorder&) {
-            if (bad) throw std::runtime_error("out of tea");
-            ++frames;
-        };
-    }
+    int calls = 0;
+    const auto count = [&](Recorder&) { ++calls; };
+    CreateRecorder("before")->onFrame = count;
+    CreateRecorder("bad")->onFrame = [](Recorder&) { throw std::runtime_error("out of tea"); };
+    CreateRecorder("after")->onFrame = count;
 
-    // Two components count two frames each. The third one fails in both.
     app.RunFrame();
+    EXPECT_EQ(calls, 2);
+    EXPECT_THAT(log, ElementsAre(AllOf(HasSubstr("\"bad\""), HasSubstr("out of tea"))));
+
     app.RunFrame();
-    EXPECT_EQ(frames, 4);
-    ASSERT_EQ(log.size(), 2u);
-    EXPECT_THAT(log[0], HasSubstr("\"bad\""));
-    EXPECT_THAT(log[0], HasSubstr("out of tea"));
+    EXPECT_EQ(calls, 4);
+    EXPECT_EQ(log.size(), 2u);
 }
 
 TEST_F(LifecycleTest, OnFrameCanDestroyAndCreateOtherComponents) {
     int calls = 0;
-    Recorder* recorder = Add(*SceneObject::Create("a"), "a");
-    const Ref<Recorder> other = Add(*SceneObject::Create("b"), "b");
-    other->onFrame = [&](Recorder&) { ++calls; };
-    recorder->onFrame = [&](Recorder& self) {
-        if (other) other->Owner().Destroy();
-        for (int i = 0; i < 100; ++i)
-            Add(*SceneObject::Create("new"), "new")->onFrame = [&](Recorder&) { ++calls; };
+    const auto count = [&](Recorder&) { ++calls; };
+    Recorder *first = CreateRecorder("first"), *second = CreateRecorder("second");
+    second->onFrame = count;
+    first->onFrame = [&](Recorder& self) {
+        second->Owner().Destroy();
+        for (int i = 0; i < 100; ++i) CreateRecorder("new")->onFrame = count;
         self.Remove();
     };
 
-    // The other component is destroyed before its turn. The new ones get their first call in the next frame.
+    // The second component is destroyed before its turn. The new ones get their first call in the next frame.
     app.RunFrame();
     EXPECT_EQ(calls, 0);
     app.RunFrame();
@@ -201,18 +197,17 @@ TEST_F(LifecycleTest, OnFrameCanDestroyAndCreateOtherComponents) {
 }
 
 TEST_F(LifecycleTest, ComponentsStartInTheOrderOfTheirCreation) {
-    // The first component is enabled last, but still starts first.
-    Recorder* first = Add(*SceneObject::Create("object"), "first");
-    Add(first->Owner(), "second");
+    Recorder* first = CreateRecorder("first");
+    AddRecorder(first->Owner(), "second");
+    first->onStarted = [](Recorder& self) { AddRecorder(self.Owner(), "third"); };
+    // The first component is now enabled last, but still starts first.
     first->SetEnabled(false);
     first->SetEnabled(true);
     TakeRecord();
 
-    // A component that is added meanwhile starts in the same frame. It gets its name after it was enabled.
-    first->onStarted = [](Recorder& self) { Add(self.Owner(), "late"); };
     app.RunFrame();
-    EXPECT_THAT(TakeRecord(),
-                ElementsAre("first started", " created", " enabled", "second started", "late started"));
+    EXPECT_THAT(TakeRecord(), ElementsAre("first started", "third created", "third enabled", "second started",
+                                          "third started"));
 }
 
 }  // namespace engine::test

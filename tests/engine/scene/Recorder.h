@@ -23,7 +23,9 @@ inline Lines TakeRecord() { return std::exchange(Record(), {}); }
 /// there is one.
 class Recorder : public Component {
 public:
-    std::string name;
+    /// The name that the next Recorder begins with, so that its first lines have it, too.
+    static inline std::string nextName;
+    std::string name = std::exchange(nextName, {});
     std::function<void(Recorder&)> onCreated, onStarted, onFrame, onDisabled, onDestroyed;
 
     void Note(const char* what) { Record().push_back(name + " " + what); }
@@ -63,12 +65,13 @@ protected:
     }
     ~SceneTest() override { Logger::Shared().SetSink(m_sink); }
 
-    /// Adds a Recorder. If the object is inactive, the test can set the Recorder up before its first
-    /// callback.
-    static Recorder* Add(SceneObject& object, std::string name) {
-        const auto recorder = object.AddComponent<Recorder>();
-        recorder->name = std::move(name);
-        return recorder;
+    static Recorder* AddRecorder(SceneObject& object, std::string name) {
+        Recorder::nextName = std::move(name);
+        return object.AddComponent<Recorder>();
+    }
+    /// Creates an object with a Recorder. Both get this name.
+    static Recorder* CreateRecorder(const std::string& name) {
+        return AddRecorder(*SceneObject::Create(name), name);
     }
     static SceneObject* CreateInactive(std::string name) {
         SceneObject* object = SceneObject::Create(std::move(name));

@@ -5,18 +5,18 @@ namespace engine::test {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::UnorderedElementsAre;
 
-struct Step {
-    std::string title;
-    Ref<SceneObject> place;
+struct Link {
+    Ref<SceneObject> object;
 };
-BOOST_DESCRIBE_STRUCT(Step, (), (title, place))
+BOOST_DESCRIBE_STRUCT(Link, (), (object))
 
 class Lamp : public Component {
 public:
     float brightness = 1;
     Ref<Lamp> next;
-    std::vector<Step> steps;
+    std::vector<Link> links;
     Event<float> OnSwitched;
 
     void Switch(float value) {
@@ -24,7 +24,7 @@ public:
         OnSwitched.Raise(value);
     }
 
-    BOOST_DESCRIBE_CLASS(Lamp, (Component), (brightness, next, steps, OnSwitched, Switch), (), ())
+    BOOST_DESCRIBE_CLASS(Lamp, (Component), (brightness, next, links, OnSwitched, Switch), (), ())
 };
 
 class OilLamp : public Lamp {};
@@ -36,132 +36,136 @@ protected:
         ComponentType::Register<Recorder>();
         ComponentType::Register<Lamp>();
     }
-    /// Opens the scene "Street", and returns its first lamp.
-    Lamp* OpenStreet() {
-        app.GetScenes().Open("Street", street, SceneMode::Single);
-        return app.GetScenes().Find("Lamps")->GetComponent<Lamp>();
-    }
+    /// Opens a scene with the name "Street".
+    void OpenStreet(const char* data) { scenes.Open("Street", JsonData::Parse(data), SceneMode::Single); }
 
-    /// A scene with two root objects. "Lamps" has a lamp, and its child "Second" has another lamp and the
-    /// recorder "r". "Rig" survives scene loads, and has the recorder "rig".
-    ///
-    /// The data has four errors: a component type that doesn't exist ("Ghost"), a value of a wrong type
-    /// ("dim"), a field that doesn't exist ("colour"), and a binding to an operation that doesn't exist
-    /// ("Nothing").
-    const JsonData street = JsonData::Parse(R"({"name":"Street","children":[
-        {"name":"Lamps","id":"lamps","layer":"Ground","position":[0,1,0],"euler":[0,90,0],"components":[
-            {"id":"first","type":"engine.test.Lamp","fields":{"brightness":5,"next":{"ref":"second"},
-                "steps":[{"title":"in","place":{"ref":"lamps"}}]},
-             "events":{"OnSwitched":[{"ref":"second","call":"Switch"},{"ref":"recorder","call":"Nothing"}]}}],
-         "children":[{"name":"Second","components":[
-            {"id":"second","type":"engine.test.Lamp","fields":{"brightness":"dim","colour":1}},
-            {"id":"recorder","type":"engine.test.Recorder","fields":{"name":"r"}},
-            {"type":"engine.test.Ghost"}]}]},
-        {"name":"Rig","survives":true,"components":[{"type":"engine.test.Recorder","fields":{"name":"rig"}}]}]})");
+    Scenes& scenes = app.GetScenes();
 };
 
 // --- Scenes
 
 TEST_F(SceneDataTest, AllComponentsAreCreatedBeforeTheFirstIsEnabled) {
-    OpenStreet();
-    EXPECT_THAT(TakeRecord(), ElementsAre("r created", "rig created", "r enabled", "rig enabled"));
+    OpenStreet(R"({"children":[
+        {"components":[{"type":"engine.test.Recorder","fields":{"name":"first"}}]},
+        {"survives":true,"components":[{"type":"engine.test.Recorder","fields":{"name":"survivor"}}]}]})");
+    EXPECT_THAT(TakeRecord(),
+                ElementsAre("first created", "survivor created", "first enabled", "survivor enabled"));
 }
 
-TEST_F(SceneDataTest, FieldsAreSetFromDataAndReferToOtherObjects) {
-    const Lamp* first = OpenStreet();
-    EXPECT_EQ(first->brightness, 5);
-    ASSERT_TRUE(first->next);
-    EXPECT_EQ(first->next->Owner().Name(), "Second");
-    EXPECT_EQ(first->steps.at(0).place, &first->Owner());
-}
+TEST_F(SceneDataTest, ObjectsFieldsAndEventsAreSetUpAsInTheData) {
+    OpenStreet(R"({"children":[
+        {"name":"First","id":"first","layer":"Ground","euler":[0,90,0],"components":[
+            {"type":"engine.test.Lamp",
+             "fields":{"brightness":5,"next":{"ref":"second lamp"},"links":[{"object":{"ref":"first"}}]},
+             "events":{"OnSwitched":[{"ref":"second lamp","call":"Switch"}]}}]},
+        {"name":"Second","components":[{"type":"engine.test.Lamp","id":"second lamp"}]}]})");
+    SceneObject* first = scenes.Find("First");
+    EXPECT_EQ(first->Layer(), 8);  // the number of the layer "Ground"
+    EXPECT_EQ(first->Transform().LocalEuler().y, 90);
 
-TEST_F(SceneDataTest, EventCallsTheOperationThatIsBoundInTheData) {
-    Lamp* first = OpenStreet();
-    // The data binds the event OnSwitched of the first lamp to Switch() of the second one.
-    first->Switch(3);
-    ASSERT_TRUE(first->next);
-    EXPECT_EQ(first->next->brightness, 3);
+    const auto lamp = first->GetComponent<Lamp>();
+    EXPECT_EQ(lamp->brightness, 5);
+    EXPECT_EQ(lamp->links.at(0).object, first);
+    ASSERT_TRUE(lamp->next);
+    EXPECT_EQ(lamp->next->Owner().Name(), "Second");
+
+    lamp->Switch(3);
+    EXPECT_EQ(lamp->next->brightness, 3);
 }
 
 TEST_F(SceneDataTest, EachErrorInTheDataIsLoggedWithItsPlace) {
-    // The operation that doesn't exist is noticed when the event is raised, the other errors at once.
-    OpenStreet()->Switch(3);
-
-    // Each error is logged in one line, with the file, the object and the field.
-    ASSERT_EQ(log.size(), 4u);
-    EXPECT_THAT(log[0], HasSubstr("engine.test.Ghost"));
-    EXPECT_THAT(log[1], HasSubstr("Street: \"Second\" engine.test.Lamp.brightness"));
-    EXPECT_THAT(log[2], HasSubstr("engine.test.Lamp.colour"));
-    EXPECT_THAT(log[3], HasSubstr("no operation Nothing"));
+    OpenStreet(R"({"children":[{"name":"Corner","components":[
+        {"type":"engine.test.Lamp","id":"lamp","fields":{"brightness":"dim","colour":1},
+         "events":{"OnSwitched":[{"ref":"lamp","call":"Nothing"}]}},
+        {"type":"engine.test.Ghost"}]}]})");
+    scenes.FindFirst<Lamp>()->Switch(3);  // raises OnSwitched, which calls "Nothing"
+    EXPECT_THAT(log, ElementsAre(HasSubstr("engine.test.Ghost"),
+                                 HasSubstr("Street: \"Corner\" engine.test.Lamp.brightness"),
+                                 HasSubstr("engine.test.Lamp.colour"), HasSubstr("no operation Nothing")));
 }
 
 TEST_F(SceneDataTest, AdditiveSceneKeepsAllObjectsAndSingleSceneOnlySurvivingOnes) {
-    OpenStreet();
-    app.GetScenes().Open("More", street, SceneMode::Additive);
-    EXPECT_EQ(app.GetScenes().ActiveScene().Name(), "Street");
-    // Two in each scene
-    EXPECT_EQ(app.GetScenes().FindAll<Recorder>().size(), 4u);
+    const auto listObjects = [&] {
+        Lines names;
+        scenes.Walk(/*withInactive=*/true, [&](SceneObject& object) { names.push_back(object.Name()); });
+        return names;
+    };
+    constexpr const char* Data = R"({"children":[{"name":"lamp"},{"name":"survivor","survives":true}]})";
+    OpenStreet(Data);
+    scenes.Open("Additive", JsonData::Parse(Data), SceneMode::Additive);
+    EXPECT_EQ(scenes.ActiveScene().Name(), "Street");
+    EXPECT_THAT(listObjects(), UnorderedElementsAre("lamp", "survivor", "lamp", "survivor"));
 
-    // A single scene replaces all objects but those that survive.
-    SceneObject* guest = SceneObject::Create("guest");
-    SceneObject::Create("seat", guest)->SurviveSceneLoads();  // the whole hierarchy survives with the seat
-
-    app.GetScenes().Open("Empty", JsonData::Object(), SceneMode::Single);
-    // The recorder "rig" of each of the two scenes
-    EXPECT_EQ(app.GetScenes().FindAll<Recorder>().size(), 2u);
-    EXPECT_TRUE(guest->SurvivesSceneLoads());
-    EXPECT_EQ(app.GetScenes().Find("Lamps"), nullptr);
+    SceneObject* parent = SceneObject::Create("parent");
+    SceneObject::Create("child", parent)->SurviveSceneLoads();  // so its parent survives, too
+    EXPECT_TRUE(parent->SurvivesSceneLoads());
+    scenes.Open("Single", JsonData::Object(), SceneMode::Single);
+    EXPECT_THAT(listObjects(), UnorderedElementsAre("survivor", "survivor", "parent", "child"));
 }
 
 // --- Templates
 
-/// Before each test, there is a template with the object "Lamps" from the data above.
+/// Before each test, there is a template of an object with a lamp and a child. The child has another lamp and
+/// the recorder "r". The first lamp refers to the second one and to its own object, and switches the second
+/// one when it's switched.
 class LampTemplateTest : public SceneDataTest {
 protected:
-    const Template lamps{street.At("children").At(0), "Lamps.prefab"};
+    const Template lamps{JsonData::Parse(R"({"id":"object","components":[{"type":"engine.test.Lamp",
+            "fields":{"next":{"ref":"second"},"links":[{"object":{"ref":"object"}}]},
+            "events":{"OnSwitched":[{"ref":"second","call":"Switch"}]}}],
+        "children":[{"components":[{"type":"engine.test.Lamp","id":"second"},
+            {"type":"engine.test.Recorder","fields":{"name":"r"}}]}]})"),
+                         "Lamps.prefab"};
     Lamp& templateLamp = *lamps.Root().GetComponent<Lamp>();
 };
 
-TEST_F(LampTemplateTest, ComponentsOfATemplateGetNoCallbacksAndAreInNoScene) {
+TEST_F(LampTemplateTest, ComponentsGetNoCallbacksAndAreInNoSceneUntilTheyAreCopied) {
+    // The template has the recorder "r".
     EXPECT_THAT(TakeRecord(), ElementsAre());
     EXPECT_FALSE(lamps.Root().ActiveInHierarchy());
-    EXPECT_EQ(app.GetScenes().FindFirst<Lamp>(true), nullptr);
+    EXPECT_EQ(scenes.FindFirst<Lamp>(/*withInactive=*/true), nullptr);
+
+    Instantiate(lamps.Root());
+    EXPECT_THAT(TakeRecord(), ElementsAre("r created", "r enabled"));
 }
 
 TEST_F(LampTemplateTest, CopyHasTheCurrentSettingsOfTheTemplate) {
-    templateLamp.brightness = 8;  // 5 in the data
+    SceneObject& original = lamps.Root();
+    original.SetName("Sun");
+    original.SetLayer(3);
+    original.Transform().SetLocalEuler({0, 90, 0});
+    templateLamp.brightness = 8;
 
-    SceneObject* copy = Instantiate(lamps.Root());
-    EXPECT_THAT(TakeRecord(), ElementsAre("r created", "r enabled"));
-    EXPECT_EQ(copy->Name(), "Lamps");
-    EXPECT_EQ(copy->Layer(), 8);  // the layer "Ground"
+    const SceneObject* copy = Instantiate(original);
+    EXPECT_EQ(copy->Name(), "Sun");
+    EXPECT_EQ(copy->Layer(), 3);
     EXPECT_EQ(copy->Transform().LocalEuler().y, 90);
     EXPECT_EQ(copy->GetComponent<Lamp>()->brightness, 8);
 }
 
 TEST_F(LampTemplateTest, ReferencesWithinTheTemplatePointIntoTheCopy) {
+    // In the template, the lamp refers to its child's lamp, and to its own object.
     SceneObject* copy = Instantiate(lamps.Root());
     const auto lamp = copy->GetComponent<Lamp>();
     EXPECT_EQ(&lamp->next->Owner(), &copy->Child(0));
-    EXPECT_EQ(lamp->steps.at(0).place, copy);
+    EXPECT_EQ(lamp->links.at(0).object, copy);
 }
 
 TEST_F(LampTemplateTest, CopyHasEventBindingsFromTheDataButNoHandlersAddedByCode) {
     int calls = 0;
     templateLamp.OnSwitched += [&](float) { ++calls; };
 
+    // The data binds the event OnSwitched to Switch() of the next lamp.
     const auto lamp = Instantiate(lamps.Root())->GetComponent<Lamp>();
     lamp->Switch(2);
     EXPECT_EQ(lamp->next->brightness, 2);
     EXPECT_EQ(calls, 0);
 }
 
-TEST_F(LampTemplateTest, CopyingAnUnregisteredComponentIsLoggedOnce) {
-    SceneObject* copy = Instantiate(lamps.Root());
-    log.clear();  // the errors in the data
-
-    copy->AddComponent<OilLamp>();
-    for (int i = 0; i < 2; ++i) Instantiate(*copy);
+TEST_F(SceneDataTest, CopyingAnUnregisteredComponentIsLoggedOnce) {
+    SceneObject* object = SceneObject::Create("object");
+    object->AddComponent<OilLamp>();  // this type isn't registered
+    for (int copies = 0; copies < 2; ++copies) Instantiate(*object);
     EXPECT_THAT(log, ElementsAre("The component type engine.test.OilLamp isn't registered, so copies of an "
                                  "object lose its settings"));
 }

@@ -9,175 +9,171 @@ namespace engine::test {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-/// Before each test, there is an active object with the component `host`, on which the tests start their
-/// tasks. The tasks write what they do into `steps`.
+/// Before each test, there is an active object with the component `host`.
 class TaskTest : public SceneTest {
 protected:
-    Ref<Recorder> host = Add(*SceneObject::Create("host"), "host");
+    /// Starts a task on `host`. The task writes what it does into `steps`, which is its first argument.
+    template <typename F, typename... Args>
+    TaskHandle Start(F task, Args&&... arguments) {
+        return host->StartTask(task(steps, std::forward<Args>(arguments)...));
+    }
+
+    Ref<Recorder> host = CreateRecorder("host");
     Lines steps;
 };
 
-/// Writes a line when it's destroyed, to show that a stopped task releases its variables.
-struct Held {
-    Lines& lines;
-    ~Held() { lines.push_back("released"); }
+/// Writes "released" when it's destroyed. As a variable of a task, it shows when the task's variables are.
+struct ReleaseWriter {
+    Lines& steps;
+    ~ReleaseWriter() { steps.push_back("released"); }
 };
 
-/// Writes the text with the numbers from 0, one a frame. Waits for another frame after the last one.
-Task<> WriteEveryFrame(Lines& lines, std::string text, int times) {
-    for (int i = 0; i < times; ++i) {
-        lines.push_back(text + std::to_string(i));
-        co_await NextFrame();
-    }
-}
-
 TEST_F(TaskTest, TaskRunsToItsFirstWaitAtOnceAndGoesOnInEachFrame) {
-    const TaskHandle handle = host->StartTask(WriteEveryFrame(steps, "a", 2));
-    EXPECT_THAT(steps, ElementsAre("a0"));
+    const TaskHandle task = Start([](Lines& steps) -> Task<> {
+        steps.push_back("first");
+        co_await NextFrame();
+        steps.push_back("second");
+        co_await NextFrame();
+    });
+    EXPECT_THAT(steps, ElementsAre("first"));
 
     app.RunFrame();
-    EXPECT_THAT(steps, ElementsAre("a0", "a1"));
-    EXPECT_TRUE(handle.Running());
+    EXPECT_THAT(steps, ElementsAre("first", "second"));
+    EXPECT_TRUE(task.Running());
 
     app.RunFrame();
-    EXPECT_FALSE(handle.Running());
+    EXPECT_FALSE(task.Running());
 }
 
-Task<> StartInner(Lines& lines, Component& host) {
-    lines.push_back("outer");
-    host.StartTask(WriteEveryFrame(lines, "inner", 2));
+Task<> WriteInNextFrame(Lines& steps, const char* text) {
     co_await NextFrame();
-    lines.push_back("outer again");
+    steps.push_back(text);
 }
 
 TEST_F(TaskTest, TasksResumeInTheOrderInWhichTheyBeganToWait) {
-    host->StartTask(StartInner(steps, *host));
+    const auto startInnerTaskAndWait = [](Lines& steps, Component& host) -> Task<> {
+        host.StartTask(WriteInNextFrame(steps, "inner"));
+        co_await NextFrame();
+        steps.push_back("outer");
+    };
+    Start(startInnerTaskAndWait, *host);
     app.RunFrame();
-    // The inner task began to wait first, although it was started later.
-    EXPECT_THAT(steps, ElementsAre("outer", "inner0", "inner1", "outer again"));
-}
-
-Task<> WaitSeconds(Lines& lines) {
-    co_await Seconds(1);
-    lines.push_back("second");
-    co_await EndOfFrame();
-    lines.push_back("frame's end");
+    EXPECT_THAT(steps, ElementsAre("inner", "outer"));
 }
 
 TEST_F(TaskTest, TaskWaitsForGameTimeAndThenForTheEndOfTheSameFrame) {
-    host->StartTask(WaitSeconds(steps));
-
-    // After 0.75 of its 1 second
-    app.RunFrame(0.25);
-    app.RunFrame(0.25);
-    app.RunFrame(0.25);
+    Start([](Lines& steps) -> Task<> {
+        co_await Seconds(1);
+        steps.push_back("after 1 second");
+        co_await EndOfFrame();
+        steps.push_back("at the frame's end");
+    });
+    for (int i = 0; i < 3; ++i) app.RunFrame(/*seconds=*/0.25);
     EXPECT_THAT(steps, ElementsAre());
 
-    app.RunFrame(0.25);
-    EXPECT_THAT(steps, ElementsAre("second", "frame's end"));
+    app.RunFrame(/*seconds=*/0.25);
+    EXPECT_THAT(steps, ElementsAre("after 1 second", "at the frame's end"));
 }
 
 // --- Waiting with a time limit
 
+using Answer = AwaitableCallback<int, std::string>;
+
 /// Returns what the callback was called with, as "number text". Throws if that takes longer than 1 second.
-Task<std::string> AwaitAnswer(AwaitableCallback<int, std::string> answer) {
+Task<std::string> AwaitAnswer(Answer answer) {
     const auto got = co_await answer.WithTimeout(1);
     if (!got) throw std::runtime_error("too late");
     const auto& [number, text] = *got;
     co_return Format("{0} {1}", number, text);
 }
 
-/// Writes what the callback was called with, or "too late" after 1 second.
-Task<> WriteAnswer(Lines& lines, AwaitableCallback<int, std::string> answer) {
-    try {
-        lines.push_back(co_await AwaitAnswer(answer));
-    } catch (const std::exception& error) {
-        lines.push_back(error.what());
-    }
-}
-
-TEST_F(TaskTest, TaskWaitsForACallbackUntilItsTimeLimit) {
-    const AwaitableCallback<int, std::string> never, soon;
-    const std::function<void(int, std::string)> asFunction = soon;
-    const Delegate<void(int, std::string)> asDelegate = never;
-    host->StartTask(WriteAnswer(steps, never));
-    host->StartTask(WriteAnswer(steps, soon));
-    app.RunFrame(0.5);
+TEST_F(TaskTest, TaskWaitsForACallbackForAtMostOneSecond) {
+    const auto writeAnswer = [](Lines& steps, Answer answer) -> Task<> {
+        try {
+            steps.push_back(co_await AwaitAnswer(answer));
+        } catch (const std::exception& error) {
+            steps.push_back(error.what());
+        }
+    };
+    const Answer soon, late;
+    Start(writeAnswer, late);
+    Start(writeAnswer, soon);
+    app.RunFrame(/*seconds=*/0.5);
     EXPECT_THAT(steps, ElementsAre());
 
-    asFunction(7, "cups");
-    asFunction(8, "a second call doesn't count");
-    app.RunFrame(0.25);
+    const std::function<void(int, std::string)> answerSoon = soon;
+    answerSoon(7, "cups");
+    answerSoon(8, "plates");  // only the first call counts
+    app.RunFrame(/*seconds=*/0.25);
     EXPECT_THAT(steps, ElementsAre("7 cups"));
 
-    // After 1 second, the other task gives up.
-    app.RunFrame(0.25);
-    asDelegate(1, "after the limit");
+    app.RunFrame(/*seconds=*/0.25);
+    const Delegate<void(int, std::string)> answerLate = late;
+    answerLate(9, "pots");
     app.RunFrame();
     EXPECT_THAT(steps, ElementsAre("7 cups", "too late"));
 }
 
-/// Waits until `ready` is true, but at most for `limit` seconds. Then writes which of the two has happened.
-Task<> AwaitReady(Lines& lines, double limit, const bool& ready) {
-    lines.push_back(co_await UntilOrTimeout(limit, [&ready] { return ready; }) ? "ready" : "too late");
-}
-
 TEST_F(TaskTest, TaskWaitsForAConditionUntilItsTimeLimit) {
+    const auto awaitReady = [](Lines& steps, double limit, const bool& ready) -> Task<> {
+        const bool inTime = co_await UntilOrTimeout(limit, [&ready] { return ready; });
+        steps.push_back(inTime ? "ready" : "too late");
+    };
     bool ready = false;
-    host->StartTask(AwaitReady(steps, /*limit=*/2, ready));
-    host->StartTask(AwaitReady(steps, /*limit=*/1, ready));
-    app.RunFrame(0.5);
+    Start(awaitReady, /*limit=*/2, ready);
+    Start(awaitReady, /*limit=*/1, ready);
+    app.RunFrame(/*seconds=*/0.5);
     EXPECT_THAT(steps, ElementsAre());
 
-    // After 1 second, the second task gives up.
-    app.RunFrame(0.5);
+    app.RunFrame(/*seconds=*/0.5);
     EXPECT_THAT(steps, ElementsAre("too late"));
 
-    // After 1.5 seconds, the condition is true, in time for the first task.
     ready = true;
-    app.RunFrame(0.5);
+    app.RunFrame(/*seconds=*/0.5);
     EXPECT_THAT(steps, ElementsAre("too late", "ready"));
 }
 
 // --- Work in the background
 
-/// Adds a cup on another thread, and writes the new number. Then awaits work that throws.
-Task<> AddCupInBackground(Lines& lines, std::shared_ptr<int> cups) {
-    const auto main = std::this_thread::get_id();
-    const auto counting = RunInBackground([cups, main] {
-        if (std::this_thread::get_id() == main) throw std::runtime_error("not beside the main thread");
-        return ++*cups;
-    });
-    lines.push_back(Format("{0} cups", co_await counting));
-    const auto breaking = RunInBackground([]() -> void { throw std::runtime_error("broken"); });
-    co_await breaking;
-}
-
 TEST_F(TaskTest, TaskAwaitsWorkOnAnotherThread) {
-    const auto cups = std::make_shared<int>(2);
-    const TaskHandle counting = host->StartTask(AddCupInBackground(steps, cups));
+    const auto usedByWork = std::make_shared<int>(2);
+    const auto awaitWork = [](Lines& steps, std::shared_ptr<int> number) -> Task<> {
+        const auto mainThread = std::this_thread::get_id();
+        const auto adding = RunInBackground([number, mainThread] {
+            if (std::this_thread::get_id() == mainThread) throw std::runtime_error("on the main thread");
+            return *number + 1;
+        });
+        steps.push_back(ToText(co_await adding));
+
+        const auto failing = RunInBackground([]() -> void { throw std::runtime_error("broken"); });
+        try {
+            co_await failing;
+        } catch (const std::exception& error) {
+            steps.push_back(error.what());
+        }
+    };
+    const TaskHandle task = Start(awaitWork, usedByWork);
     EXPECT_THAT(steps, ElementsAre());
 
-    while (counting.Running()) app.RunFrame();
-    EXPECT_THAT(steps, ElementsAre("3 cups"));
+    while (task.Running()) app.RunFrame();
+    EXPECT_THAT(steps, ElementsAre("3", "broken"));
 
-    // Run frames until the function that ran in the background has been destroyed, which also happens on the
-    // main thread.
-    while (cups.use_count() > 1) app.RunFrame();
+    // The work releases what it has used within a few frames.
+    while (usedByWork.use_count() > 1) app.RunFrame();
 }
 
 TEST_F(TaskTest, WorkCanBeCancelledTwiceBeforeItBegins) {
-    // Keep all threads of the pool busy, so that the work can't begin.
-    std::promise<void> busy;
-    const std::shared_future<void> free = busy.get_future().share();
-    for (int i = 0; i < 100; ++i) WorkPool::Shared().Run([free] { free.wait(); });
+    // Keep all threads of the pool busy until the end of this test, so that the work can't begin.
+    std::promise<void> testIsOver;
+    const std::shared_future<void> end = testIsOver.get_future().share();
+    for (int i = 0; i < 100; ++i) WorkPool::Shared().Run([end] { end.wait(); });
 
     const auto work = RunInBackground([] { return 1; });
     work->CancelOrWait();
     work->CancelOrWait();
     EXPECT_FALSE(work->KeepWaiting());
 
-    busy.set_value();
+    testIsOver.set_value();
 }
 
 // --- Errors
@@ -188,113 +184,103 @@ struct Gate : WaitStep {
     bool KeepWaiting() override { return !open; }
 };
 
+TEST_F(TaskTest, TaskWaitsForAStepButThrowsIfTheStepIsNull) {
+    const auto awaitSteps = [](Lines& steps, std::shared_ptr<Gate> gate) -> Task<> {
+        co_await gate;
+        steps.push_back("through the gate");
+        const std::shared_ptr<LimitedWait> null;
+        try {
+            co_await null;
+        } catch (const std::logic_error&) {
+            steps.push_back("error");
+        }
+    };
+    const auto gate = std::make_shared<Gate>();
+    Start(awaitSteps, gate);
+    app.RunFrame();
+    EXPECT_THAT(steps, ElementsAre());
+
+    gate->open = true;
+    app.RunFrame();
+    EXPECT_THAT(steps, ElementsAre("through the gate"));
+    app.RunFrame();
+    EXPECT_THAT(steps, ElementsAre("through the gate", "error"));
+}
+
 Task<> ThrowInNextFrame() {
     co_await NextFrame();
     throw std::runtime_error("no tea");
 }
-Task<> PassGateAndThrow(Lines& lines, std::shared_ptr<Gate> gate) {
-    co_await gate;
-    lines.push_back("through");
-    co_await ThrowInNextFrame();
-}
-/// Writes the error of the inner tasks. Then throws an error that nobody catches.
-Task<> CatchAndThrow(Lines& lines, std::shared_ptr<Gate> gate) {
-    try {
-        co_await PassGateAndThrow(lines, gate);
-    } catch (const std::exception& error) {
-        lines.push_back(error.what());
-    }
-    throw std::runtime_error("for the log");
-}
+Task<> AwaitTaskThatThrows() { co_await ThrowInNextFrame(); }
 
 TEST_F(TaskTest, ErrorReachesTheAwaitingTaskOrElseTheLog) {
-    const auto gate = std::make_shared<Gate>();
-    const TaskHandle handle = host->StartTask(CatchAndThrow(steps, gate));
+    const TaskHandle task = Start([](Lines& steps) -> Task<> {
+        try {
+            co_await AwaitTaskThatThrows();
+        } catch (const std::exception& error) {
+            steps.push_back(error.what());
+        }
+        throw std::runtime_error("not caught");
+    });
     app.RunFrame();
-    EXPECT_THAT(steps, ElementsAre());
-
-    // In the first frame, the inner task passes the gate. In the second one, both errors are thrown.
-    gate->open = true;
-    app.RunFrame();
-    app.RunFrame();
-    EXPECT_THAT(steps, ElementsAre("through", "no tea"));
-    EXPECT_FALSE(handle.Running());
-    ASSERT_EQ(log.size(), 1u);
-    EXPECT_THAT(log[0], HasSubstr("for the log"));
-}
-
-Task<> AwaitNullStep(Lines& lines) {
-    const std::shared_ptr<LimitedWait> none;
-    try {
-        co_await none;
-    } catch (const std::logic_error&) {
-        lines.push_back("no result");
-    }
-}
-
-TEST_F(TaskTest, AwaitingANullStepThrowsInTheNextFrame) {
-    host->StartTask(AwaitNullStep(steps));
-    EXPECT_THAT(steps, ElementsAre());
-    app.RunFrame();
-    EXPECT_THAT(steps, ElementsAre("no result"));
+    EXPECT_THAT(steps, ElementsAre("no tea"));
+    EXPECT_THAT(log, ElementsAre(HasSubstr("not caught")));
+    EXPECT_FALSE(task.Running());
 }
 
 // --- The end of a task
 
-Task<> StopItself(Lines& lines, TaskHandle& own, Component& host) {
-    const Held held{lines};
-    co_await NextFrame();
-    own.Stop();
-    host.StopAllTasks();
-    lines.push_back("runs on");
-    co_await NextFrame();
-    lines.push_back("never");
-}
-
 TEST_F(TaskTest, TaskThatStopsItselfRunsOnToItsNextWait) {
-    TaskHandle handle;
-    handle = host->StartTask(StopItself(steps, handle, *host));
-    app.RunFrame();
-    EXPECT_THAT(steps, ElementsAre("runs on", "released"));
-
-    // Nothing more happens.
-    app.RunFrame();
-    EXPECT_EQ(steps.size(), 2u);
+    const auto stopItself = [](Lines& steps, TaskHandle& own, Component& host) -> Task<> {
+        const ReleaseWriter variable{steps};
+        co_await NextFrame();
+        own.Stop();
+        host.StopAllTasks();
+        steps.push_back("runs on");
+        co_await NextFrame();
+        steps.push_back("never");
+    };
+    TaskHandle task;
+    task = Start(stopItself, task, *host);
+    for (int i = 0; i < 2; ++i) {
+        app.RunFrame();
+        EXPECT_THAT(steps, ElementsAre("runs on", "released"));
+    }
 }
-
-Task<> KeepOwnHandle(std::shared_ptr<TaskHandle>) { co_await NextFrame(); }
 
 TEST_F(TaskTest, TaskCanHoldTheLastHandleOfItselfUntilItEnds) {
-    auto own = std::make_shared<TaskHandle>();
-    const std::weak_ptr held = own;
-    *own = host->StartTask(KeepOwnHandle(own));
-    own.reset();
-    EXPECT_FALSE(held.expired());
+    const auto holdHandle = [](Lines&, std::shared_ptr<TaskHandle>) -> Task<> { co_await NextFrame(); };
+    auto handle = std::make_shared<TaskHandle>();
+    const std::weak_ptr heldByTask = handle;
+    *handle = Start(holdHandle, handle);
+    handle.reset();
+    EXPECT_FALSE(heldByTask.expired());
 
     app.RunFrame();
-    EXPECT_TRUE(held.expired());
+    EXPECT_TRUE(heldByTask.expired());
 }
 
-/// Has a variable that writes "released" when the task ends, and awaits `inner`.
-Task<> HoldVariable(Lines& lines, Task<> inner) {
-    const Held held{lines};
-    co_await std::move(inner);
+Task<> WaitForever() {
+    while (true) co_await NextFrame();
 }
 
-TEST_F(TaskTest, TaskEndsWithItsActiveObjectButNotWhenItsComponentIsDisabled) {
-    const TaskHandle handle = host->StartTask(HoldVariable(steps, WriteEveryFrame(steps, "a", 100)));
+TEST_F(TaskTest, TaskEndsWhenItsObjectIsDeactivatedOrDestroyedButNotWhenItsComponentIsDisabled) {
+    const auto waitForever = [](Lines& steps) -> Task<> {
+        const ReleaseWriter variable{steps};
+        co_await WaitForever();
+    };
+    const TaskHandle first = Start(waitForever);
     host->SetEnabled(false);
     app.RunFrame();
-    EXPECT_TRUE(handle.Running());
+    EXPECT_TRUE(first.Running());
 
-    // An inactive object has no tasks, and starts none.
     host->Owner().SetActive(false);
-    EXPECT_FALSE(handle.Running());
-    EXPECT_EQ(steps.back(), "released");
-    EXPECT_FALSE(host->StartTask(WriteEveryFrame(steps, "b", 1)).Running());
+    EXPECT_FALSE(first.Running());
+    EXPECT_THAT(steps, ElementsAre("released"));
+    EXPECT_FALSE(Start(waitForever).Running());  // an inactive object starts no tasks
 
     host->Owner().SetActive(true);
-    const TaskHandle second = host->StartTask(WriteEveryFrame(steps, "c", 100));
+    const TaskHandle second = Start(waitForever);
     EXPECT_TRUE(second.Running());
     host->Owner().Destroy();
     EXPECT_FALSE(second.Running());

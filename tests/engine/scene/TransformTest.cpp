@@ -12,21 +12,16 @@ testing::AssertionResult Near(Vector3 a, Vector3 b) {
                                        << ", " << b.y << ", " << b.z << ")";
 }
 
-TEST_F(TransformTest, AnglesAreReadAsTheyWereSetButWithin360Degrees) {
+TEST_F(TransformTest, AnglesAreReadAsTheyWereSetButFrom0To360Degrees) {
     Transform& transform = SceneObject::Create("object")->Transform();
     transform.SetLocalEuler({350, 90, 180});
     EXPECT_TRUE(Near(transform.LocalEuler(), {350, 90, 180}));
     transform.SetLocalEuler({-15, 400, 100});
     EXPECT_TRUE(Near(transform.LocalEuler(), {345, 40, 100}));
 
-    // Above 90 degrees about x, the rotation could also be described by other angles. But if one angle is
-    // changed, the other two must stay.
-    Vector3 angles = transform.LocalEuler();
-    angles.x = 120;
-    transform.SetLocalEuler(angles);
-    EXPECT_TRUE(Near(transform.LocalEuler(), {120, 40, 100}));
+    transform.SetLocalEuler({120, 40, 100});
+    EXPECT_TRUE(Near(transform.LocalEuler(), {120, 40, 100}));  // (60, 220, 280) is the same rotation
 
-    // A rotation that is set without angles replaces them.
     transform.SetLocalRotation(Quaternion::AngleAxis(90, Vector3::Up()));
     EXPECT_TRUE(Near(transform.LocalEuler(), {0, 90, 0}));
 }
@@ -37,25 +32,27 @@ TEST_F(TransformTest, ChildFollowsItsParentAndKeepsItsPlaceWhenItLeaves) {
     wheel->Transform().SetLocalPosition({1, 0, 0});
     EXPECT_TRUE(Near(wheel->Transform().Position(), {1, 0, 0}));
 
-    // The wheel is 1 m to the right of the car. With the doubled size that is 2 m, and after the turn to the
-    // right it is backwards.
+    // The car moves up, turns to the right and doubles its size. So the wheel, which was 1 m to the right of
+    // the car, is now 2 m behind it.
     car->Transform().SetPosition({0, 5, 0});
     car->Transform().SetEuler({0, 90, 0});
     car->Transform().SetLocalScale({2, 2, 2});
     EXPECT_TRUE(Near(wheel->Transform().Position(), {0, 5, -2}));
     EXPECT_TRUE(Near(wheel->Transform().PointToLocal(wheel->Transform().PointToWorld({3, 4, 5})), {3, 4, 5}));
 
-    // With another parent, the object by default stays where it is in the world, with its size.
     wheel->SetParent(nullptr);
     EXPECT_TRUE(Near(wheel->Transform().Position(), {0, 5, -2}));
     EXPECT_TRUE(Near(wheel->Transform().LocalScale(), {2, 2, 2}));
 
+    // With `keepWorld` off, the same position now counts from the car.
     wheel->SetParent(car, /*keepWorld=*/false);
     EXPECT_TRUE(Near(wheel->Transform().LocalPosition(), {0, 5, -2}));
+}
 
-    // An object can't move below its own child.
-    car->SetParent(wheel);
-    EXPECT_EQ(car->Parent(), nullptr);
+TEST_F(TransformTest, ObjectCannotMoveBelowItsOwnChild) {
+    SceneObject* parent = SceneObject::Create("parent");
+    parent->SetParent(SceneObject::Create("child", parent));
+    EXPECT_EQ(parent->Parent(), nullptr);
 }
 
 TEST_F(TransformTest, ChildrenKeepTheirOrderWhenSomeAreDestroyedMovedOrAdded) {
@@ -68,27 +65,24 @@ TEST_F(TransformTest, ChildrenKeepTheirOrderWhenSomeAreDestroyedMovedOrAdded) {
         return all;
     };
 
-    // The first one, one in the middle and the last one are destroyed.
     children[0]->Destroy();
     children[3]->Destroy();
     children[7]->Destroy();
     EXPECT_EQ(joinNames(), "12456");
 
-    // One moves to the front, and one to the end, since there are fewer than 99.
     children[5]->SetSiblingIndex(0);
-    children[1]->SetSiblingIndex(99);
+    children[1]->SetSiblingIndex(99);  // past the end, so it becomes the last one
     EXPECT_EQ(joinNames(), "52461");
     EXPECT_EQ(children[4]->SiblingIndex(), 2u);
 
-    // A new child comes last.
     children[2]->Destroy();
     SceneObject::Create("8", parent);
     EXPECT_EQ(joinNames(), "54618");
     EXPECT_EQ(children[1]->SiblingIndex(), 3u);
 }
 
-/// Searches all children in order. Find(), which uses a table of names, must return the same child.
-SceneObject* SearchAll(const SceneObject& parent, const std::string& name) {
+/// Returns the first child with this name.
+SceneObject* SearchAllChildren(const SceneObject& parent, const std::string& name) {
     for (size_t i = 0; i < parent.ChildCount(); ++i) {
         if (parent.Child(i).Name() == name) return &parent.Child(i);
     }
@@ -96,7 +90,7 @@ SceneObject* SearchAll(const SceneObject& parent, const std::string& name) {
 }
 
 TEST_F(TransformTest, FindReturnsTheFirstOfManyChildrenWithTheSameName) {
-    // Random changes to about 60 children that share 40 names. With so many, Find() uses its table.
+    // With so many children, Find() uses a table of names. Random changes must keep this table correct.
     SceneObject* parent = SceneObject::Create("parent");
     std::mt19937 random(7);
     const auto anyName = [&] { return "n" + std::to_string(random() % 40); };
@@ -124,10 +118,10 @@ TEST_F(TransformTest, FindReturnsTheFirstOfManyChildrenWithTheSameName) {
         if (parent->ChildCount() < 50) SceneObject::Create(anyName(), parent);
 
         const std::string name = anyName();
-        ASSERT_EQ(parent->Find(name), SearchAll(*parent, name)) << "after change " << i;
+        ASSERT_EQ(parent->Find(name), SearchAllChildren(*parent, name)) << "after change " << i;
     }
 
-    // For a path, Find() looks into all children with the path's first name.
+    // A path can lead through any child with its first name, not only through the first one.
     SceneObject* last = SceneObject::Create("n1", parent);
     SceneObject::Create("inner", last);
     EXPECT_EQ(parent->Find("n1/inner"), &last->Child(0));

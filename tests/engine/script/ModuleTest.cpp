@@ -34,15 +34,13 @@ protected:
     }
     ~ModuleTest() override { Logger::Shared().SetSink(m_sink); }
 
-    /// Returns the bytes of the module's file.
-    static std::string Bytes(int edition) {
+    static std::string FileOfEdition(int edition) {
         return files::Read(BUILD_FOLDER "/lib/Sample" + std::to_string(edition) + ".dll");
     }
-    /// Loads the first edition with new static variables. That takes effect because the other edition has
-    /// replaced an earlier one.
-    static const ScriptModule& LoadFirstEditionAnew(std::string_view checksum = {}) {
-        ScriptModule::Load(Bytes(2));
-        return ScriptModule::Load(Bytes(1), checksum);
+    /// Loads the first edition, with new static variables because the other one has replaced it before.
+    static const ScriptModule& LoadFirstEditionWithNewVariables() {
+        ScriptModule::Load(FileOfEdition(2));
+        return ScriptModule::Load(FileOfEdition(1));
     }
     /// Tries to load a module. Returns the text of the ModuleError, or an empty string if there is none.
     static std::string LoadError(std::string_view bytes, std::string_view checksum = {}) {
@@ -62,95 +60,100 @@ private:
 };
 
 TEST_F(ModuleTest, EntryPointsAreCalledByNameWithTheirArguments) {
-    const ScriptType* main = LoadFirstEditionAnew().FindType("Sample.Main");
+    const ScriptType* main = LoadFirstEditionWithNewVariables().FindType("Sample.Main");
     ASSERT_TRUE(main);
 
+    constexpr int Platform = 7, Mode = 5;
     EXPECT_TRUE(main->CallStatic("DllLoaded"));
-    EXPECT_TRUE(main->CallStatic("Start", {2}));
-    EXPECT_TRUE(main->CallStatic("StartCustom", {2, 0}));
-    EXPECT_THAT(log, ElementsAre("Edition 1 is loaded", "Start 1 on platform 2", "Start on 2 in mode 0"));
+    EXPECT_TRUE(main->CallStatic("Start", {Platform}));  // also counts its calls
+    EXPECT_TRUE(main->CallStatic("StartCustom", {Platform, Mode}));
+    EXPECT_THAT(log, ElementsAre("Edition 1 is loaded", "Start 1 on platform 7", "Start on 7 in mode 5"));
 
-    EXPECT_FALSE(main->CallStatic("DllUnLoaded"));                  // there is no such function
-    EXPECT_THROW(main->CallStatic("Start"), InvalidArgumentError);  // an argument is missing
+    EXPECT_FALSE(main->CallStatic("Unknown"));
+    EXPECT_THROW(main->CallStatic("Start"), InvalidArgumentError) << "without its argument";
 }
 
-TEST_F(ModuleTest, SameBytesAreTheSameModuleUntilAnotherEditionIsLoaded) {
-    // "Start" logs how often it has been called, which it counts in a static variable.
-    const ScriptModule& first = LoadFirstEditionAnew();
-    EXPECT_TRUE(first.FindType("Sample.Main")->CallStatic("Start", {2}));
+TEST_F(ModuleTest, ModuleKeepsItsStaticVariablesUntilAnotherEditionReplacesIt) {
+    // "Start" counts its calls in a static variable.
+    const auto callStart = [](const ScriptModule& module) {
+        EXPECT_TRUE(module.FindType("Sample.Main")->CallStatic("Start", {/*platform=*/7}));
+    };
+    const ScriptModule& first = LoadFirstEditionWithNewVariables();
+    callStart(first);
+    const ScriptModule& same = ScriptModule::Load(FileOfEdition(1));
+    EXPECT_EQ(&same, &first);
+    callStart(same);
 
-    EXPECT_EQ(&ScriptModule::Load(Bytes(1)), &first);
-    EXPECT_TRUE(first.FindType("Sample.Main")->CallStatic("Start", {2}));
-
-    // After edition 2, edition 1 is loaded as a new module, with its own static variables.
-    ScriptModule::Load(Bytes(2));
-    EXPECT_TRUE(ScriptModule::Load(Bytes(1)).FindType("Sample.Main")->CallStatic("Start", {3}));
-
-    EXPECT_THAT(log, ElementsAre("Start 1 on platform 2", "Start 2 on platform 2", "Start 1 on platform 3"));
+    ScriptModule::Load(FileOfEdition(2));
+    callStart(ScriptModule::Load(FileOfEdition(1)));
+    EXPECT_THAT(log, ElementsAre("Start 1 on platform 7", "Start 2 on platform 7", "Start 1 on platform 7"));
 }
 
 TEST_F(ModuleTest, UnknownTypesAndMembersAreNull) {
-    const ScriptModule& module = ScriptModule::Load(Bytes(1));
+    const ScriptModule& module = ScriptModule::Load(FileOfEdition(1));
 
-    EXPECT_EQ(module.FindType("sample.main"), nullptr);  // it's "Sample.Main"
-    EXPECT_EQ(module.FindType("Sample.Lantern")->FindMember("light"), nullptr);
+    EXPECT_EQ(module.FindType("sample.main"), nullptr);                          // it's "Sample.Main"
+    EXPECT_EQ(module.FindType("Sample.Lantern")->FindMember("light"), nullptr);  // it's "Light"
 }
 
 TEST_F(ModuleTest, ComponentsKeepTheirEditionAndNewOnesGetTheLastOne) {
-    // Add a lantern of each edition. The name leads to the edition that was loaded last.
     std::vector<Component*> lanterns;
-    for (int edition : {1, 2}) {
-        const ScriptModule& module = ScriptModule::Load(Bytes(edition));
-        SceneObject* object = SceneObject::Create("Lantern");
-        lanterns.push_back(object->AddComponent(*module.FindType("Sample.Lantern")->AsComponentType()));
-        EXPECT_EQ(ScriptModule::FindTypeAnywhere("Sample.Lantern"), module.FindType("Sample.Lantern"));
+    for (const int edition : {1, 2}) {
+        const ScriptType* type = ScriptModule::Load(FileOfEdition(edition)).FindType("Sample.Lantern");
+        lanterns.push_back(SceneObject::Create("Lantern")->AddComponent(*type->AsComponentType()));
+        EXPECT_EQ(ScriptModule::FindTypeAnywhere("Sample.Lantern"), type);
         EXPECT_EQ(ComponentType::Find("Sample.Lantern"), &lanterns.back()->Type());
     }
-
-    // Add another one by its name in scene data.
-    Scene& scene = app.GetScenes().Open("Street", JsonData::Parse(R"({"children":[{"name":"New","components":[
-        {"type":"Sample.Lantern","fields":{"hook":{"ref":"h"}}}]},{"name":"Hook","id":"h"}]})"),
+    // Another lantern is part of a scene. It refers to the hook on which it hangs.
+    Scene& scene = app.GetScenes().Open("Street", JsonData::Parse(R"({"children":[
+        {"name":"Lantern","components":[{"type":"Sample.Lantern","fields":{"hook":{"ref":"h"}}}]},
+        {"name":"Hook","id":"h"}]})"),
                                         SceneMode::Additive);
     lanterns.push_back(scene.Root(0).Components().at(1));
 
-    // All three work. Their brightness is the number of their edition.
-    const auto setColourAndReadSavedMembers = [](Component& lantern) {
-        ComponentType::Call(lantern, "SetColour", "blue");
-        std::vector<std::string> values;
-        const ScriptType* type = ScriptModule::TypeOf(lantern);
-        for (const ScriptType::Member& member : type->Members()) {
-            const bool isSaved = member.annotations.Find<const char*>() != nullptr;  // marked as "Saved"
-            if (isSaved) values.push_back(member.name + "=" + type->Get(lantern, member.name).ToString());
-        }
-        return values;
-    };
-    EXPECT_THAT(setColourAndReadSavedMembers(*lanterns[0]), ElementsAre("Colour=blue", "brightness=1"));
-    EXPECT_THAT(setColourAndReadSavedMembers(*lanterns[1]), ElementsAre("Colour=blue", "brightness=2"));
-    EXPECT_THAT(setColourAndReadSavedMembers(*lanterns[2]), ElementsAre("Colour=blue", "brightness=2"));
-    EXPECT_TRUE(log.empty()) << log.front();
+    // The brightness of a lantern is the number of its edition.
+    std::vector<std::string> lights;
+    for (Component* lantern : lanterns) {
+        ComponentType::Call(*lantern, "SetColour", "blue");
+        const ScriptType* type = ScriptModule::TypeOf(*lantern);
+        lights.push_back(type->Get(*lantern, "Colour").ToString() + " " +
+                         type->Get(*lantern, "brightness").ToString());
+    }
+    EXPECT_THAT(lights, ElementsAre("blue 1", "blue 2", "blue 2"));
+    EXPECT_THAT(log, ElementsAre()) << "there are no warnings";
 }
 
-TEST_F(ModuleTest, LoadingAModuleAgainReplacesAnotherComponentOfTheSameName) {
-    ScriptModule::Load(Bytes(2));
-    ComponentType::Register<Sample::Lantern>();
+TEST_F(ModuleTest, AnnotatedMembersAreFound) {
+    const ScriptType* lantern = ScriptModule::Load(FileOfEdition(1)).FindType("Sample.Lantern");
+    std::vector<std::string> saved;
+    for (const ScriptType::Member& member : lantern->Members()) {
+        const char* const* annotation = member.annotations.Find<const char*>();
+        if (annotation && std::string_view(*annotation) == "Saved") saved.push_back(member.name);
+    }
+    EXPECT_THAT(saved, ElementsAre("Colour", "brightness"));
+}
 
-    const ScriptModule& again = ScriptModule::Load(Bytes(2));
+TEST_F(ModuleTest, LoadingAModuleAgainReplacesAComponentClassOfTheClientWithTheSameName) {
+    ScriptModule::Load(FileOfEdition(2));
+    ComponentType::Register<Sample::Lantern>();  // the client's own class
 
-    EXPECT_EQ(ComponentType::Find("Sample.Lantern"), again.FindType("Sample.Lantern")->AsComponentType());
+    const ScriptModule& module = ScriptModule::Load(FileOfEdition(2));
+
+    EXPECT_EQ(ComponentType::Find("Sample.Lantern"), module.FindType("Sample.Lantern")->AsComponentType());
 }
 
 TEST_F(ModuleTest, LoadedModuleHasItsNameAndItsFetchersInOrder) {
-    const ScriptModule& module = LoadFirstEditionAnew(ToHex(Md5(Bytes(1))));
+    const ScriptModule& module = LoadFirstEditionWithNewVariables();
 
     EXPECT_EQ(module.Name(), "Sample");
     EXPECT_EQ(ScriptModule::LoadedModules().back().get(), &module);
-    // The sample module has the fetchers "first" and 2.
+    // A fetcher can have any type. Those of this module are "first" and 2.
     EXPECT_EQ(std::any_cast<std::string>(module.Fetchers().at(0)), "first");
     EXPECT_EQ(std::any_cast<int>(module.Fetchers().at(1)), 2);
 }
 
 TEST_F(ModuleTest, ObjectsAreCreatedAndUsedByName) {
-    const ScriptModule& module = ScriptModule::Load(Bytes(1));
+    const ScriptModule& module = ScriptModule::Load(FileOfEdition(1));
     const ScriptType* type = module.FindType("Sample.Note");
 
     const std::shared_ptr<ScriptObject> note = type->CreateObject();
@@ -158,32 +161,32 @@ TEST_F(ModuleTest, ObjectsAreCreatedAndUsedByName) {
     type->Call(*note, "Add", " you");
 
     EXPECT_EQ(type->Get(*note, "text").AsText(), "Hello you");
-    EXPECT_THROW(type->Get(*note, "size"), InvalidArgumentError);  // there is no such member
-    // Main isn't derived from ScriptObject.
-    EXPECT_EQ(module.FindType("Sample.Main")->CreateObject(), nullptr);
+    EXPECT_THROW(type->Get(*note, "unknown"), InvalidArgumentError);
+    EXPECT_EQ(module.FindType("Sample.Main")->CreateObject(), nullptr) << "it isn't a ScriptObject";
 }
 
 TEST_F(ModuleTest, BytesThatAreNoModuleForThisClientAreRefused) {
-    const std::string good = Bytes(1);
-    // The same module, but for an interface whose name begins with "x"
+    const std::string good = FileOfEdition(1);
+    const std::string truncated = good.substr(0, good.size() - 100);
+    // The file names the interface for which the module was made. Change the first letter to x.
     std::string forOtherClient = good;
     const std::string mark = "ostrel script module, interface ";
     forOtherClient.replace(forOtherClient.find(mark) + mark.size(), 1, "x");
-    const std::string_view truncated = std::string_view(good).substr(0, good.size() - 100);
     const size_t loadedBefore = ScriptModule::LoadedModules().size();
 
     EXPECT_THAT(LoadError(""), HasSubstr("isn't a script module"));
     EXPECT_THAT(LoadError(files::Read("/bin/sh")), HasSubstr("isn't a script module"));
     EXPECT_THAT(LoadError(truncated), HasSubstr("isn't a script module"));
     EXPECT_THAT(LoadError(forOtherClient), HasSubstr("made for interface x"));
-    const std::string checksumOfOtherBytes = ToHex(Sha256(forOtherClient));
-    EXPECT_THAT(LoadError(good, checksumOfOtherBytes), HasSubstr("checksum"));
-
+    EXPECT_THAT(LoadError(good, /*checksum=*/ToHex(Sha256("other bytes"))), HasSubstr("checksum"));
     EXPECT_EQ(ScriptModule::LoadedModules().size(), loadedBefore);
+
+    EXPECT_EQ(LoadError(good, /*checksum=*/ToHex(Md5(good))), "");
 }
 
-TEST_F(ModuleTest, LibraryMetadataIsAcceptedWithoutEffect) {
-    EXPECT_EQ(RegisterLibraryMetadata("System.dll", "bytes"), 0);
+TEST(ScriptModule, LibraryMetadataIsAcceptedWithoutEffect) {
+    constexpr int NoError = 0;
+    EXPECT_EQ(RegisterLibraryMetadata("System.dll", "bytes"), NoError);
 }
 
 }  // namespace engine::test

@@ -24,6 +24,12 @@ protected:
         image->SetColour(colour);
         return image;
     }
+    /// Creates a canvas in addition to `canvas`.
+    static Canvas& CreateCanvas(CanvasMode mode, SceneObject* parent = nullptr) {
+        Canvas& created = *SceneObject::Create("Canvas", parent, /*rectangle=*/true)->AddComponent<Canvas>();
+        created.SetMode(mode);
+        return created;
+    }
     void RunFrames(int count) {
         for (int i = 0; i < count; ++i) app->RunFrame();
     }
@@ -63,14 +69,14 @@ TEST_F(Canvases, ChildrenCoverParentsAndLaterSiblingsCoverEarlierOnes) {
 }
 
 TEST_F(Canvases, CanvasWithHigherSortingOrderCoversOthers) {
-    AddImage(canvas, {50, 0, 100, 100}, blue);
-    SceneObject* other = SceneObject::Create("Other", nullptr, true);
-    other->AddComponent<Canvas>()->SetSortingOrder(1);
-    AddImage(other, {0, 0, 400, 300}, red);
-    EXPECT_EQ(RunFrameAndReadPixel(55, 20), red);
+    Canvas& other = CreateCanvas(CanvasMode::ScreenOverlay);
+    AddImage(canvas, {0, 0, 100, 100}, blue);
+    AddImage(&other.Owner(), {0, 0, 100, 100}, red);
+    other.SetSortingOrder(1);
+    EXPECT_EQ(RunFrameAndReadPixel(50, 50), red);
 
     canvas->GetComponent<Canvas>()->SetSortingOrder(2);
-    EXPECT_EQ(RunFrameAndReadPixel(55, 20), blue);
+    EXPECT_EQ(RunFrameAndReadPixel(50, 50), blue);
 }
 
 TEST_F(Canvases, ClipHidesWhatIsOutsideIt) {
@@ -104,6 +110,7 @@ TEST_F(Canvases, OpacitiesOfNestedGroupsAreMultiplied) {
 TEST_F(Canvases, GlyphsLieOnWholePixelsAtEveryScale) {
     auto* label = Add<Label>("Text", {0, 0, 300, 100});
     label->SetText("晚霞 H");
+    // Glyphs would be blurred if their corners were between two pixels.
     for (const float scale : {0.5f, 1.0f, 1.7f}) {
         canvas->GetComponent<Canvas>()->SetScaleFactor(scale);
         RunFrames(2);
@@ -112,7 +119,6 @@ TEST_F(Canvases, GlyphsLieOnWholePixelsAtEveryScale) {
         const Matrix& place = RectangleTransform::Of(*canvas)->WorldMatrix();
         ASSERT_FALSE(chunk.mesh.Empty());
         for (const CanvasVertex& vertex : chunk.mesh.vertices) {
-            // Glyphs are rendered for exact pixels, so they would be blurred anywhere else.
             const Vector3 pixel = place.TransformPoint(vertex.position);
             EXPECT_NEAR(pixel.x, std::round(pixel.x), 0.01f);
             EXPECT_NEAR(pixel.y, std::round(pixel.y), 0.01f);
@@ -120,9 +126,9 @@ TEST_F(Canvases, GlyphsLieOnWholePixelsAtEveryScale) {
     }
 }
 
-TEST_F(Canvases, CardIsFilledAtScalesCloseToOne) {
-    Image* card = AddImage(canvas, {0, 0, 200, 200}, red);
-    card->SetShape("card");
+TEST_F(Canvases, RoundedImageHasNoGapInItsMiddleAtScalesCloseToOne) {
+    Image* image = AddImage(canvas, {0, 0, 200, 200}, red);
+    image->SetShape("card");  // has round corners
     for (const float scale : {0.999f, 1.001f}) {
         canvas->GetComponent<Canvas>()->SetScaleFactor(scale);
         EXPECT_NEAR(RunFrameAndReadPixel(100, 100).r, 1, 0.01f) << "scale " << scale;
@@ -130,40 +136,32 @@ TEST_F(Canvases, CardIsFilledAtScalesCloseToOne) {
 }
 
 TEST_F(Canvases, RendererDrawsGivenMeshUntilCleared) {
-    // A green square of 20 x 20 pixels, whose lower left corner is at (10, 10).
     auto* renderer = Add<CanvasRenderer>("Mesh", {10, 10, 50, 50});
     VertexBuilder builder;
-    for (const Vector2 corner : {Vector2{0, 0}, {20, 0}, {20, 20}, {0, 20}})
-        builder.AddVertex({corner.x, corner.y, 0}, green);
-    builder.AddTriangle(0, 1, 2);
-    builder.AddTriangle(2, 3, 0);
-    CanvasMesh mesh;
-    builder.FillMesh(mesh);
-    renderer->SetMesh(mesh);
+    builder.AddQuad({0, 0, 20, 20}, PackColour(green));  // on the screen, from (10, 10) to (30, 30)
+    renderer->SetMesh(builder.Mesh());
     EXPECT_EQ(RunFrameAndReadPixel(15, 15), green);
 
-    // Texture and tint are yellow, which leaves green as it is. The tint also makes the mesh half
-    // transparent.
-    auto texture = Asset<Texture>::Make(1, 1);
-    texture->SetPixel(0, 0, {1, 1, 0, 1});
-    renderer->SetTexture(texture);
-    renderer->SetTint({1, 1, 0, 0.5f});
-    EXPECT_NEAR(RunFrameAndReadPixel(15, 15).g, 0.5f, 0.01f);
+    // The texture makes the mesh half as bright, and the tint makes it half transparent.
+    auto grey = Asset<Texture>::Make(1, 1);
+    grey->SetPixel(0, 0, {0.5f, 0.5f, 0.5f, 1});
+    renderer->SetTexture(grey);
+    renderer->SetTint({1, 1, 1, 0.5f});
+    EXPECT_NEAR(RunFrameAndReadPixel(15, 15).g, 0.25f, 0.01f);
 
     renderer->Clear();
     EXPECT_EQ(RunFrameAndReadPixel(15, 15), Colour::Black());
 }
 
 TEST_F(Canvases, SlicedSpriteKeepsWidthOfItsBorders) {
-    // The sprite has a red border on the left and a blue one at the top, each 10 pixels wide. The rest is
-    // green.
+    // The sprite has a red border on the left and a blue one at the top. The rest is green.
     auto texture = Asset<Texture>::Make(4, 4);
     texture->filter = TextureFilter::Point;
     for (int i = 0; i < 16; ++i)
         texture->SetPixel(i % 4, i / 4, i % 4 == 0 ? red : i / 4 == 3 ? blue : green);
     Asset<Sprite> sprite = Sprite::Of(texture);
     sprite->border = {1, 0, 0, 1};  // in texels: left, bottom, right, top
-    sprite->texelsPerUnit = 0.1f;
+    sprite->texelsPerUnit = 0.1f;   // so each border is 10 pixels wide
 
     Image* image = AddImage(canvas, {0, 0, 100, 50}, Colour::White());
     image->SetSprite(sprite);
@@ -172,33 +170,32 @@ TEST_F(Canvases, SlicedSpriteKeepsWidthOfItsBorders) {
     EXPECT_EQ(RunFrameAndReadPixel(50, 45), blue);
     EXPECT_EQ(RunFrameAndReadPixel(90, 30), green);
 
-    // Only the left half is filled.
-    image->SetFillAmount(0.5f);
+    image->SetFillAmount(0.5f);  // from the left
     EXPECT_EQ(RunFrameAndReadPixel(40, 30), green);
     EXPECT_EQ(RunFrameAndReadPixel(60, 30), Colour::Black());
 }
 
 TEST_F(Canvases, RawImageShowsPartOfTextureThatUvRectSelects) {
-    // One colour for each quarter of the texture:
-    //     blue  white
-    //     red   green
     auto texture = Asset<Texture>::Make(16, 16);
-    for (int i = 0; i < 256; ++i) {
-        const bool right = i % 16 >= 8, top = i >= 128;
-        texture->SetPixel(i % 16, i / 16, top ? right ? Colour::White() : blue : right ? green : red);
-    }
+    const auto fillQuarter = [&](int x, int y, Colour colour) {
+        texture->SetPixels(x, y, 8, 8, std::vector(64, colour));
+    };
+    fillQuarter(0, 8, blue);             // upper left
+    fillQuarter(8, 8, Colour::White());  // upper right
+    fillQuarter(0, 0, red);              // lower left
+    fillQuarter(8, 0, green);            // lower right
     auto* image = Add<RawImage>("Film", {0, 0, 100, 100});
     image->SetPicture(texture);
-    // Returns the colours of the image's quarters: lower left, lower right, upper left, upper right.
+    // Returns the colours of the image's quarters, in the same order.
     const auto readQuarters = [&] {
-        return std::vector{RunFrameAndReadPixel(25, 25), RunFrameAndReadPixel(75, 25),
-                           RunFrameAndReadPixel(25, 75), RunFrameAndReadPixel(75, 75)};
+        return std::vector{RunFrameAndReadPixel(25, 75), RunFrameAndReadPixel(75, 75),
+                           RunFrameAndReadPixel(25, 25), RunFrameAndReadPixel(75, 25)};
     };
-    EXPECT_EQ(readQuarters(), (std::vector{red, green, blue, Colour::White()}));
+    EXPECT_EQ(readQuarters(), (std::vector{blue, Colour::White(), red, green}));
 
     // A negative height turns the picture upside down.
     image->SetUvRect({0, 1, 1, -1});
-    EXPECT_EQ(readQuarters(), (std::vector{blue, Colour::White(), red, green}));
+    EXPECT_EQ(readQuarters(), (std::vector{red, green, blue, Colour::White()}));
 
     // The texture's lower right quarter fills the whole image.
     image->SetUvRect({0.5f, 0, 0.5f, 0.5f});
@@ -211,12 +208,11 @@ TEST_F(Canvases, OnlyChangedTextCausesWork) {
         labels.push_back(Add<Label>("Label", {0, static_cast<float>(i % 20) * 15, 90, 15}));
         labels.back()->SetText("第 " + std::to_string(i) + " 行");
     }
-    // A selected button and a mouse over the labels must not cause any work either.
     labels[3]->Owner().AddComponent<Button>()->Select();
     input.MoveMouse({45, 50});
-    RunFrames(20);
+    RunFrames(20);  // until the button has changed its colour
 
-    // Frames without changes rebuild nothing and allocate no memory.
+    // Without changes, frames rebuild nothing and allocate no memory.
     const auto readCounts = [] {
         return std::tuple(CanvasDrawing::BuildCount(), TextLayout::ShapeCount(), Layout::ArrangeCount());
     };
@@ -226,7 +222,7 @@ TEST_F(Canvases, OnlyChangedTextCausesWork) {
     EXPECT_EQ(Allocations(), allocations);
     EXPECT_EQ(readCounts(), std::tuple(built, shaped, laidOut));
 
-    // A changed text is shaped once, and one part of the canvas is rebuilt for it.
+    // A text that changes is shaped once, and rebuilds one part of the canvas.
     labels[250]->SetText("changed");
     app->RunFrame();
     EXPECT_EQ(readCounts(), std::tuple(built + 1, shaped + 1, laidOut));
@@ -235,7 +231,6 @@ TEST_F(Canvases, OnlyChangedTextCausesWork) {
 TEST_F(Canvases, ChangeRebuildsOnlyPartsAroundIt) {
     for (int i = 0; i < 500; ++i)
         Add<Label>("Label", {0, 0, 90, 15})->SetText("第 " + std::to_string(i) + " 行");
-    // A canvas within the canvas, with an image in its lower left corner
     SceneObject* inner = Box("Inner", canvas, {200, 0, 100, 100});
     inner->AddComponent<Canvas>();
     Image* innerImage = AddImage(inner, {0, 0, 50, 50}, green);
@@ -247,13 +242,13 @@ TEST_F(Canvases, ChangeRebuildsOnlyPartsAroundIt) {
     EXPECT_LE(CountBuildsAfter([&] { outerImage->Owner().SetActive(true); }), 2u);
     EXPECT_EQ(CountBuildsAfter([&] { innerImage->SetColour(blue); }), 1u);
 
-    // A canvas that moves by whole pixels isn't rebuilt. Its position is relative to the middle of the outer
-    // canvas, so the new place is (100, 100).
-    EXPECT_EQ(CountBuildsAfter([&] { inner->Transform().SetLocalPosition({-100, -50, 0}); }), 0u);
+    // A canvas that moves by whole pixels isn't rebuilt.
+    const auto moveInner = [&] { RectangleTransform::Of(*inner)->SetAnchoredPosition({100, 100}); };
+    EXPECT_EQ(CountBuildsAfter(moveInner), 0u);
     EXPECT_EQ(RunFrameAndReadPixel(105, 105), blue);
-    EXPECT_EQ(RunFrameAndReadPixel(225, 20), Colour::Black());  // the old place
+    EXPECT_EQ(RunFrameAndReadPixel(225, 20), Colour::Black());  // where the image was before
 
-    // When the inner canvas is disabled, the outer one draws the image at the same place.
+    // Without a canvas of its own, the image stays visible on the outer one.
     inner->GetComponent<Canvas>()->SetEnabled(false);
     EXPECT_EQ(RunFrameAndReadPixel(105, 105), blue);
 }
@@ -261,42 +256,37 @@ TEST_F(Canvases, ChangeRebuildsOnlyPartsAroundIt) {
 TEST_F(Canvases, CanvasesInWorldMoveWithoutRebuildUntilCameraComesClose) {
     const auto camera = SceneObject::Create("Camera")->AddComponent<Camera>();
     camera->Owner().SetTag("MainCamera");
-    // 20 names, five metres in front of the camera. Every other one is below the canvas of the screen.
-    std::vector<SceneObject*> names;
+    std::vector<Canvas*> names;  // five metres in front of the camera
     for (int i = 0; i < 20; ++i) {
-        SceneObject* name = SceneObject::Create("Name", i % 2 ? canvas : nullptr, true);
-        name->AddComponent<Canvas>()->SetMode(CanvasMode::World);
-        name->Transform().SetPositionAndRotation({0, 0, 5}, {});
-        name->Transform().SetLocalScale(Vector3::One() * 0.01f);
-        Box("Text", name, {0, 0, 100, 20})->AddComponent<Label>()->SetText("朋友 " + std::to_string(i));
-        names.push_back(name);
+        Canvas& name = CreateCanvas(CanvasMode::World, /*parent=*/i % 2 ? canvas : nullptr);
+        name.Transform().SetPositionAndRotation({0, 0, 5}, {});
+        name.Transform().SetLocalScale(Vector3::One() * 0.01f);
+        Box("Text", &name.Owner(), {0, 0, 100, 20})->AddComponent<Label>()->SetText("朋友");
+        names.push_back(&name);
     }
     RunFrames(3);
-    // The canvas of the screen and all names, also those below that canvas
-    EXPECT_EQ(Canvas::Roots().size(), 21u);
+    // Canvases in the world aren't nested, even if their parent is a canvas. The first root is `canvas`.
+    EXPECT_EQ(Canvas::Roots().size(), 1u + 20);
 
     const uint64_t built = CanvasDrawing::BuildCount();
     const size_t allocations = Allocations();
     for (int i = 0; i < 10; ++i) {
-        for (SceneObject* name : names) name->Transform().SetPosition({static_cast<float>(i) * 0.1f, 0, 5});
+        for (Canvas* name : names) name->Transform().SetPosition({static_cast<float>(i) * 0.1f, 0, 5});
         camera->Transform().SetPosition({0, static_cast<float>(i) * 0.1f, 0});
         app->RunFrame();
     }
     EXPECT_EQ(CanvasDrawing::BuildCount(), built);
     EXPECT_EQ(Allocations(), allocations);
 
-    // One metre from the names, their text is rendered again with more pixels.
-    const auto readVersion = [&] { return names[0]->GetComponent<Canvas>()->Drawing().Chunks()[0]->version; };
-    const size_t before = readVersion();
+    // From one metre away, the texts need more pixels.
     camera->Transform().SetPosition({0, 0, 4});
     app->RunFrame();
-    EXPECT_GT(readVersion(), before);
+    EXPECT_GT(CanvasDrawing::BuildCount(), built);
 }
 
 TEST_F(Canvases, CanvasInWorldIsNotRebuiltWhileThereIsNoCamera) {
-    SceneObject* sign = SceneObject::Create("Sign", nullptr, true);
-    sign->AddComponent<Canvas>()->SetMode(CanvasMode::World);
-    Box("Text", sign, {0, 0, 100, 20})->AddComponent<Label>()->SetText("Hello");
+    Canvas& sign = CreateCanvas(CanvasMode::World);
+    Box("Text", &sign.Owner(), {0, 0, 100, 20})->AddComponent<Label>()->SetText("Hello");
     RunFrames(3);
 
     const uint64_t built = CanvasDrawing::BuildCount();
@@ -308,8 +298,7 @@ TEST_F(Canvases, TextLooksTheSameAfterAtlasOfGlyphsHasGrown) {
     auto* label = Add<Label>("Text", {0, 0, 100, 50});
     label->SetFontSize(40);
     label->SetText("国");
-    // Returns the brightness of all pixels in the lower left corner, where the text is.
-    const auto measureInk = [&] {
+    const auto measureBrightness = [&] {
         Painter painter(400, 300, Colour::Black());
         painter.PaintCanvases();
         float sum = 0;
@@ -317,21 +306,20 @@ TEST_F(Canvases, TextLooksTheSameAfterAtlasOfGlyphsHasGrown) {
         return sum;
     };
     app->RunFrame();
-    const float inkBefore = measureInk();
-    EXPECT_GT(inkBefore, 100);  // the text is visible
+    const float brightnessBefore = measureBrightness();
+    EXPECT_GT(brightnessBefore, 100);  // the text is visible
 
-    // Fill the atlas with larger and larger glyphs, until it has to grow or to start anew.
+    // Fill the atlas with glyphs of other sizes, until it has to grow or to start anew.
     const float size = Atlas::Shared().Size();
     const uint32_t generation = Atlas::Shared().Generation();
-    SceneObject* elsewhere = SceneObject::Create("Elsewhere", nullptr, true);
-    elsewhere->AddComponent<Canvas>();
+    SceneObject* elsewhere = &CreateCanvas(CanvasMode::ScreenOverlay).Owner();
     for (int i = 0; Atlas::Shared().Size() == size && Atlas::Shared().Generation() == generation; ++i) {
         const auto other = Box("Other", elsewhere, {200, 0, 100, 50})->AddComponent<Label>();
         other->SetFontSize(static_cast<float>(200 + i));
         other->SetText("国");
         app->RunFrame();
     }
-    EXPECT_EQ(measureInk(), inkBefore);
+    EXPECT_EQ(measureBrightness(), brightnessBefore);
 }
 
 namespace {
@@ -354,27 +342,27 @@ std::vector<Vector3> ListDrawnVertices(const Canvas& canvas) {
 
 TEST_F(Canvases, CanvasDrawsTheSameAfterEachRandomChangeAsWhenBuiltAnew) {
     std::mt19937 random(7);
-    const auto below = [&](size_t count) { return static_cast<int>(random() % count); };
+    const auto randomBelow = [&](size_t limit) { return static_cast<int>(random() % limit); };
     const auto texture = Asset<Texture>::Make(2, 2);
     SceneObject* top = Box("Top", canvas, {0, 0, 400, 300});
     std::vector<Ref<SceneObject>> objects{top};
     for (int step = 0; step < 400; ++step) {
-        // Change a random object below `top`.
+        // Change one of the objects at random.
         std::erase_if(objects, [](const auto& object) { return !object; });
-        SceneObject& object = *objects[random() % objects.size()];
-        SceneObject& other = *objects[random() % objects.size()];
-        switch (const int change = below(12)) {
+        SceneObject& object = *objects[randomBelow(objects.size())];
+        SceneObject& other = *objects[randomBelow(objects.size())];
+        switch (const int change = randomBelow(12)) {
             case 0:
                 object.SetActive(!object.Active());
                 break;
             case 1:
-                if (&object != top && below(3) == 0) object.Destroy();
+                if (&object != top && randomBelow(3) == 0) object.Destroy();
                 break;
             case 2:
                 if (&object != top && !other.IsWithin(object)) object.SetParent(&other);
                 break;
             case 3:
-                object.SetSiblingIndex(random() % 5);
+                object.SetSiblingIndex(randomBelow(5));
                 break;
             case 4:
             case 5:
@@ -383,27 +371,27 @@ TEST_F(Canvases, CanvasDrawsTheSameAfterEachRandomChangeAsWhenBuiltAnew) {
                 auto* part = change == 4   ? static_cast<CanvasPart*>(object.GetOrAddComponent<Canvas>())
                              : change == 5 ? static_cast<CanvasPart*>(object.GetOrAddComponent<Clip>())
                                            : object.GetOrAddComponent<CanvasGroup>();
-                part->SetEnabled(below(2));
+                part->SetEnabled(randomBelow(2));
                 break;
             }
             case 7:
-                object.Transform().SetLocalPosition({static_cast<float>(below(200)), 10, 0});
+                object.Transform().SetLocalPosition({static_cast<float>(randomBelow(200)), 10, 0});
                 break;
             default:
                 // Add an image below the object.
                 if (objects.size() > 60) break;
-                const Rectangle place{static_cast<float>(below(99)), static_cast<float>(below(99)), 80, 60};
+                const Rectangle place{static_cast<float>(randomBelow(99)),
+                                      static_cast<float>(randomBelow(99)), 80, 60};
                 Image* image = AddImage(&object, place, red);
-                if (below(3) == 0) image->SetSprite(Sprite::Of(texture));
+                if (randomBelow(3) == 0) image->SetSprite(Sprite::Of(texture));
                 objects.push_back(&image->Owner());
         }
         app->RunFrame();
         Canvas& whole = *canvas->GetComponent<Canvas>();
         const std::vector<Vector3> drawnAfterChange = ListDrawnVertices(whole);
 
-        // Hiding and showing the canvas builds it anew.
         canvas->SetActive(false);
-        canvas->SetActive(true);
+        canvas->SetActive(true);  // builds it anew
         app->RunFrame();
         ASSERT_EQ(drawnAfterChange, ListDrawnVertices(whole)) << "after step " << step;
     }
@@ -424,9 +412,10 @@ public:
 }  // namespace
 
 TEST_F(Canvases, RegisteredElementIsRebuiltOncePerStageInEachFrame) {
+    // This element registers again whenever it's rebuilt.
     const auto element = SceneObject::Create("Restless")->AddComponent<RestlessElement>();
     RebuildQueue::Register(element.Get());
-    RebuildQueue::Register(element.Get());  // the second call must not cause a second rebuild
+    RebuildQueue::Register(element.Get());  // has no further effect
     for (int frame = 0; frame < 3; ++frame) {
         element->stages.clear();
         app->RunFrame();
@@ -434,8 +423,7 @@ TEST_F(Canvases, RegisteredElementIsRebuiltOncePerStageInEachFrame) {
                     testing::ElementsAre(RebuildStage::PreRender, RebuildStage::LatePreRender));
     }
 
-    // A destroyed element leaves the queue.
-    element->Owner().Destroy();
+    element->Owner().Destroy();  // which takes the element out of the queue
     app->RunFrame();
     EXPECT_TRUE(RebuildQueue::Empty());
 }

@@ -16,21 +16,21 @@ Lines g_log;
 struct Notes : Component {
     void Note(const char* event) { g_log.push_back(std::string(event) + " " + Owner().Name()); }
 };
-struct Hoverer : Notes, EnterHandler, ExitHandler {
+struct HoverLogger : Notes, EnterHandler, ExitHandler {
     void OnPointerEnter(PointerData&) override { Note("enter"); }
     void OnPointerExit(PointerData&) override { Note("exit"); }
 };
-struct Presser : Notes, DownHandler, UpHandler, ClickHandler {
+struct PressLogger : Notes, DownHandler, UpHandler, ClickHandler {
     void OnPointerDown(PointerData&) override { Note("down"); }
     void OnPointerUp(PointerData&) override { Note("up"); }
     void OnPointerClick(PointerData&) override { Note("click"); }
 };
-struct Dragger : Notes, BeginDragHandler, DragHandler, EndDragHandler {
+struct DragLogger : Notes, BeginDragHandler, DragHandler, EndDragHandler {
     void OnBeginDrag(PointerData&) override { Note("begin"); }
     void OnDrag(PointerData&) override { Note("drag"); }
     void OnEndDrag(PointerData&) override { Note("end"); }
 };
-struct Dropper : Notes, DropHandler {
+struct DropLogger : Notes, DropHandler {
     void OnDrop(PointerData&) override { Note("drop"); }
 };
 
@@ -46,13 +46,13 @@ protected:
         panel = Add<Image>("panel", {0, 0, 200, 100});
         left = Box("left", &panel->Owner(), {0, 0, 100, 100})->AddComponent<Image>();
         right = Box("right", &panel->Owner(), {100, 0, 100, 100})->AddComponent<Image>();
-        for (Image* image : {panel, left, right}) image->Owner().AddComponent<Hoverer>();
+        for (Image* image : {panel, left, right}) image->Owner().AddComponent<HoverLogger>();
     }
     /// Returns what was logged since the last call.
     Lines TakeLog() { return std::exchange(g_log, {}); }
     /// Moves the mouse over `left`, and forgets what that has logged.
     void HoverLeft() {
-        input.MoveMouse({50, 50});
+        input.MoveMouse(OnLeft);
         app->RunFrame();
         TakeLog();
     }
@@ -68,31 +68,32 @@ protected:
     }
 
     static constexpr int LeftButton = 0, RightButton = 1;
+    /// The middles of the two images on the screen.
+    static constexpr Vector2 OnLeft{50, 50}, OnRight{150, 50};
     Image *panel, *left, *right;
 };
 
-TEST_F(Events, PointerEntersAndLeavesParentsOnlyWithLastChild) {
-    input.MoveMouse({50, 50});
+TEST_F(Events, PointerStaysOnParentWhileItMovesBetweenChildren) {
+    // Two images lie side by side on a panel, which is their parent.
+    input.MoveMouse(OnLeft);
     app->RunFrame();
     EXPECT_EQ(TakeLog(), (Lines{"enter left", "enter panel"}));
 
-    // Both images are on the panel, so the pointer stays over the panel.
-    input.MoveMouse({150, 50});
+    input.MoveMouse(OnRight);
     app->RunFrame();
     EXPECT_EQ(TakeLog(), (Lines{"exit left", "enter right"}));
 
-    // The pointer passes through the right image now, and hits the panel behind it.
-    right->raycastTarget = false;
+    right->raycastTarget = false;  // pointers pass through it now, and hit the panel behind it
     app->RunFrame();
     EXPECT_EQ(TakeLog(), (Lines{"exit right"}));
 
-    input.MoveMouse({300, 200});
+    input.MoveMouse({300, 200});  // beside the panel
     app->RunFrame();
     EXPECT_EQ(TakeLog(), (Lines{"exit panel"}));
 }
 
 TEST_F(Events, PressIsNoClickIfWindowLosesFocusBeforeRelease) {
-    left->Owner().AddComponent<Presser>();
+    left->Owner().AddComponent<PressLogger>();
     HoverLeft();
 
     input.PressButton();
@@ -104,17 +105,15 @@ TEST_F(Events, PressIsNoClickIfWindowLosesFocusBeforeRelease) {
 }
 
 TEST_F(Events, EventGoesToNearestParentThatHandlesItsKind) {
-    panel->Owner().AddComponent<Presser>();
-    panel->Owner().AddComponent<Dragger>();
-    Click({50, 50});
-    TakeLog();  // has "enter" lines, too
-
-    // The left image handles no presses yet, so its parent gets them.
-    Click({50, 50});
+    // The panel is the left image's parent. Only the panel handles presses at first.
+    panel->Owner().AddComponent<PressLogger>();
+    panel->Owner().AddComponent<DragLogger>();
+    HoverLeft();
+    Click(OnLeft);
     EXPECT_EQ(TakeLog(), (Lines{"down panel", "up panel", "click panel"}));
 
-    left->Owner().AddComponent<Presser>();
-    Click({50, 50});
+    left->Owner().AddComponent<PressLogger>();
+    Click(OnLeft);
     EXPECT_EQ(TakeLog(), (Lines{"down left", "up left", "click left"}));
 
     // The panel still handles drags. Nobody handles drops.
@@ -123,42 +122,36 @@ TEST_F(Events, EventGoesToNearestParentThatHandlesItsKind) {
 }
 
 TEST_F(Events, DragEndsWithDropInsteadOfClick) {
-    left->Owner().AddComponent<Presser>();
-    panel->Owner().AddComponent<Dragger>();
-    right->Owner().AddComponent<Dropper>();
-    // This is still a click, because EventSystem::dragThreshold is 10 pixels.
-    Drag({50, 50}, {53, 50});
-    EXPECT_THAT(TakeLog(), testing::Contains("click left"));
-
-    Drag({50, 50}, {150, 50});
+    left->Owner().AddComponent<PressLogger>();
+    panel->Owner().AddComponent<DragLogger>();  // also for its child, the left image
+    right->Owner().AddComponent<DropLogger>();
+    Drag(OnLeft, OnRight);
     Lines log = TakeLog();
     std::erase_if(
         log, [](const std::string& line) { return line.starts_with("enter") || line.starts_with("exit"); });
     EXPECT_EQ(log, (Lines{"down left", "begin panel", "up left", "drag panel", "drop right", "end panel"}));
 
-    // A stale press is one that was meant for an object which the last click has hidden. But a drag is no
-    // click: the object has disappeared because it was scrolled away.
-    left->Owner().SetActive(false);
-    Click({150, 50});
-    EXPECT_FALSE(EventSystem::Current()->ActiveModule()->PressWasStale());
+    // A short way is no drag: EventSystem::dragThreshold is 10 pixels.
+    Drag(OnLeft, OnLeft + Vector2{3, 0});
+    EXPECT_THAT(TakeLog(), testing::Contains("click left"));
 }
 
 TEST_F(Events, RightButtonNeitherClicksNorDrags) {
-    left->Owner().AddComponent<Presser>();
-    panel->Owner().AddComponent<Dragger>();
+    left->Owner().AddComponent<PressLogger>();
+    panel->Owner().AddComponent<DragLogger>();
     HoverLeft();
-
-    // While the right button is held, the left one clicks as usual.
     input.PressButton(RightButton);
     app->RunFrame();
+    EXPECT_EQ(TakeLog(), (Lines{"down left"}));
+
+    // Meanwhile, the left button clicks as usual.
     input.PressButton(LeftButton);
     app->RunFrame();
     input.ReleaseButton(LeftButton);
     app->RunFrame();
-    EXPECT_EQ(TakeLog(), (Lines{"down left", "down left", "up left", "click left"}));
+    EXPECT_EQ(TakeLog(), (Lines{"down left", "up left", "click left"}));
 
-    // With the left button, moving this far would be a drag.
-    input.MoveMouse({90, 50});
+    input.MoveMouse(OnLeft + Vector2{40, 0});  // far enough for a drag
     app->RunFrame();
     input.ReleaseButton(RightButton);
     app->RunFrame();
@@ -166,15 +159,15 @@ TEST_F(Events, RightButtonNeitherClicksNorDrags) {
 }
 
 TEST_F(Events, ReleaseAndNextPressInSameFrameAreBothSent) {
-    left->Owner().AddComponent<Presser>();
-    right->Owner().AddComponent<Presser>();
-    input.MoveMouse({50, 50});
+    left->Owner().AddComponent<PressLogger>();
+    right->Owner().AddComponent<PressLogger>();
+    HoverLeft();
     input.PressButton();
     app->RunFrame();
-    TakeLog();
+    EXPECT_EQ(TakeLog(), (Lines{"down left"}));
 
     input.ReleaseButton();
-    input.MoveMouse({150, 50});
+    input.MoveMouse(OnRight);
     input.PressButton();
     app->RunFrame();
     EXPECT_EQ(TakeLog(), (Lines{"up left", "click left", "exit left", "enter right", "down right"}));
@@ -186,17 +179,20 @@ TEST_F(Events, ReleaseAndNextPressInSameFrameAreBothSent) {
 
 TEST_F(Events, ClickThatDisablesEventSystemIsHandledOnce) {
     EventSystem& system = *EventSystem::Current();
+    const auto button = left->Owner().AddComponent<Button>();
     int clicks = 0;
-    left->Owner().AddComponent<Button>()->onClick += [&] {
+    button->onClick += [&] {
         ++clicks;
         system.SetEnabled(false);
     };
-    for (int expectedClicks = 1; expectedClicks <= 2; ++expectedClicks) {
-        Click({50, 50});
-        EXPECT_EQ(clicks, expectedClicks);
-        EXPECT_EQ(left->Owner().GetComponent<Button>()->State(), SelectionState::Selected);
-        system.SetEnabled(true);
-    }
+    Click(OnLeft);
+    EXPECT_EQ(clicks, 1);
+    EXPECT_EQ(button->State(), SelectionState::Selected);  // and no longer Pressed
+
+    system.SetEnabled(true);
+    Click(OnLeft);
+    EXPECT_EQ(clicks, 2);
+    EXPECT_EQ(button->State(), SelectionState::Selected);
 }
 
 TEST_F(Events, QuickPressIsStaleAfterClickHasHiddenButton) {
@@ -204,41 +200,49 @@ TEST_F(Events, QuickPressIsStaleAfterClickHasHiddenButton) {
     // within 0.5 seconds and 40 pixels of the click.
     left->Owner().AddComponent<Button>()->onClick += [&] { left->Owner().SetActive(false); };
     app->RunFrame();
-    const auto waitAndClick = [&](float seconds, Vector2 place) {
-        app->RunFrame(seconds);
+    const auto isClickStale = [&](float secondsSinceLastClick, Vector2 place) {
+        app->RunFrame(secondsSinceLastClick);
         Click(place);
         return EventSystem::Current()->ActiveModule()->PressWasStale();
     };
-    EXPECT_FALSE(waitAndClick(1, {50, 50}));  // this click hides the button
-    EXPECT_TRUE(waitAndClick(0.2f, {52, 50}));
-    EXPECT_FALSE(waitAndClick(0.1f, {150, 50}));  // too far away: meant for the right image
-    EXPECT_FALSE(waitAndClick(0.5f, {50, 50}));   // the right image was clicked last, and is still there
+    EXPECT_FALSE(isClickStale(1, OnLeft));  // hides the button
+    EXPECT_TRUE(isClickStale(0.2f, OnLeft + Vector2{2, 0}));
+    EXPECT_FALSE(isClickStale(0.1f, OnRight));  // 100 pixels away
+    EXPECT_FALSE(isClickStale(0.5f, OnLeft));   // the last click was on the right image, which is still there
+}
+
+TEST_F(Events, PressAfterDragIsNotStaleAlthoughDraggedObjectHasDisappeared) {
+    panel->Owner().AddComponent<DragLogger>();
+    Drag(OnLeft, OnRight);
+    left->Owner().SetActive(false);
+    Click(OnRight);
+    EXPECT_FALSE(EventSystem::Current()->ActiveModule()->PressWasStale());
 }
 
 TEST_F(Events, QuickTouchIsStaleAfterTouchHasHiddenButton) {
     left->Owner().AddComponent<Button>()->onClick += [&] { left->Owner().SetActive(false); };
     app->RunFrame();
 
-    // The first touch hides the button. A second one that follows quickly was still meant for it.
-    input.Touch(3, TouchPhase::Began, {50, 50});
+    constexpr int FirstFinger = 3, SecondFinger = 4;
+    input.Touch(FirstFinger, TouchPhase::Began, OnLeft);
     app->RunFrame();
-    input.Touch(3, TouchPhase::Ended, {50, 50});
-    app->RunFrame();
+    input.Touch(FirstFinger, TouchPhase::Ended, OnLeft);
+    app->RunFrame();  // hides the button
 
-    input.Touch(4, TouchPhase::Began, {50, 50});
+    // The second touch was probably still meant for the button.
+    input.Touch(SecondFinger, TouchPhase::Began, OnLeft);
     app->RunFrame();
     EXPECT_TRUE(EventSystem::Current()->ActiveModule()->PressWasStale());
 }
 
 TEST_F(Events, FingerCausesSameEventsAsMouse) {
-    left->Owner().AddComponent<Presser>();
+    left->Owner().AddComponent<PressLogger>();
     constexpr int Finger = 3;
-    input.Touch(Finger, TouchPhase::Began, {50, 50});
+    input.Touch(Finger, TouchPhase::Began, OnLeft);
     app->RunFrame();
     EXPECT_TRUE(EventSystem::Current()->IsPointerOver(Finger));
 
-    // A finger that was lifted isn't over anything.
-    input.Touch(Finger, TouchPhase::Ended, {51, 50});
+    input.Touch(Finger, TouchPhase::Ended, OnLeft);
     app->RunFrame();
     EXPECT_FALSE(EventSystem::Current()->IsPointerOver(Finger));
     EXPECT_EQ(TakeLog(), (Lines{"enter left", "enter panel", "down left", "up left", "click left",
@@ -246,26 +250,24 @@ TEST_F(Events, FingerCausesSameEventsAsMouse) {
 }
 
 TEST_F(Events, PointerHitsWhatIsVisibleAndBlocksPointers) {
-    EXPECT_EQ(ListObjectsAt({50, 50}), (Lines{"left", "panel"}));
+    EXPECT_EQ(ListObjectsAt(OnLeft), (Lines{"left", "panel"}));  // from front to back
     left->Owner().AddComponent<CanvasGroup>()->blocksPointers = false;
-    EXPECT_EQ(ListObjectsAt({50, 50}), (Lines{"panel"}));
+    EXPECT_EQ(ListObjectsAt(OnLeft), (Lines{"panel"}));
 
-    // Only the lower left corner of this image is visible, 20 x 20 pixels.
+    // The clip leaves only a corner of this image visible, 20 x 20 pixels.
     SceneObject* view = Box("view", canvas, {0, 0, 20, 20});
     view->AddComponent<Clip>();
     Box("clipped", view, {0, 0, 100, 100})->AddComponent<Image>();
-    EXPECT_EQ(ListObjectsAt({50, 50}), (Lines{"panel"}));
+    EXPECT_EQ(ListObjectsAt(OnLeft), (Lines{"panel"}));
     EXPECT_EQ(ListObjectsAt({10, 10}), (Lines{"clipped", "panel"}));
 
-    // This image is on a canvas within the canvas.
     SceneObject* innerCanvas = Box("inner", canvas, {0, 0, 20, 20});
     innerCanvas->AddComponent<Canvas>();
     Box("deep", innerCanvas, {0, 0, 20, 20})->AddComponent<Image>();
     EXPECT_EQ(ListObjectsAt({10, 10}), (Lines{"deep", "clipped", "panel"}));
 }
 
-/// Each test starts with a camera at (0, 0, -5) that looks at the origin. The middle of the screen, (200,
-/// 150), shows the origin.
+/// Each test starts with a camera at (0, 0, -5) that looks at the origin.
 class EventsInWorld : public Events {
 protected:
     EventsInWorld() {
@@ -297,43 +299,41 @@ protected:
         return hits;
     }
 
+    static constexpr Vector2 ScreenMiddle{200, 150};  // shows the origin
     Camera* camera;
 };
 
 TEST_F(EventsInWorld, PointerHitsCanvasOnlyFromInFront) {
-    SceneObject* sign = AddCanvas(5);  // metres from the camera
+    SceneObject* sign = AddCanvas(/*distance=*/5);  // metres from the camera
     AddImage("Face", sign);
     sign->Transform().SetLocalScale(Vector3::One() * 0.01f);  // the image is a metre wide now
 
-    const std::vector<RaycastResult> hits = CastOnCanvas(*sign, {200, 150});
+    const std::vector<RaycastResult> hits = CastOnCanvas(*sign, ScreenMiddle);
     ASSERT_EQ(hits.size(), 1u);
     EXPECT_NEAR(hits[0].distance, 5 - camera->nearPlane, 1e-4f);
     EXPECT_EQ(hits[0].worldPosition, (Vector3{0, 0, 0}));
     EXPECT_EQ(hits[0].worldNormal, (Vector3{0, 0, -1}));
 
-    // Beside the image, there's nothing to hit.
-    EXPECT_TRUE(CastOnCanvas(*sign, {380, 150}).empty());
+    EXPECT_TRUE(CastOnCanvas(*sign, {380, 150}).empty());  // beside the image
 
     // The canvas turns its back to the camera.
     sign->Transform().SetEuler({0, 180, 0});
-    EXPECT_TRUE(CastOnCanvas(*sign, {200, 150}).empty());
+    EXPECT_TRUE(CastOnCanvas(*sign, ScreenMiddle).empty());
 }
 
 TEST_F(EventsInWorld, CoveredImageIsHitAfterItsCoverEvenIfNearerToCamera) {
-    AddImage("near", AddCanvas(4));
-    // On one canvas, later images cover earlier ones, whatever their distance is. So "far" covers "covered".
-    SceneObject* farCanvas = AddCanvas(5);
-    AddImage("covered", farCanvas, 2);
-    AddImage("far", farCanvas);
-    EXPECT_EQ(ListObjectsAt({200, 150}), (Lines{"near", "far", "covered"}));
+    AddImage("near", AddCanvas(/*distance=*/4));
+    SceneObject* farCanvas = AddCanvas(/*distance=*/5);
+    AddImage("covered", farCanvas, /*nearer=*/2);
+    AddImage("cover", farCanvas);  // later images cover earlier ones, whatever their distance is
+    EXPECT_EQ(ListObjectsAt(ScreenMiddle), (Lines{"near", "cover", "covered"}));
 }
 
 TEST_F(Events, CanvasWithoutRectangleDisturbsNeitherPointersNorLayout) {
-    // Adding such a canvas logs an error.
-    Logger::Shared().SetEnabled(false);
-    SceneObject* plain = SceneObject::Create("Plain");
-    plain->AddComponent<Canvas>();
-    plain->AddComponent<GraphicRayCaster>();
+    SceneObject* withoutRectangle = SceneObject::Create("Plain");
+    Logger::Shared().SetEnabled(false);  // the next line logs an error
+    withoutRectangle->AddComponent<Canvas>();
+    withoutRectangle->AddComponent<GraphicRayCaster>();
     Logger::Shared().SetEnabled(true);
 
     left->Owner().AddComponent<LayoutElement>()->SetMinHeight(40);
@@ -345,16 +345,17 @@ TEST_F(Events, CanvasWithoutRectangleDisturbsNeitherPointersNorLayout) {
 }
 
 TEST_F(Events, OnlyOneOfTwoInputModulesReportsClick) {
-    left->Owner().AddComponent<Presser>();
+    left->Owner().AddComponent<PressLogger>();
+    const auto clickAndCount = [&] {
+        Click(OnLeft);
+        return std::ranges::count(TakeLog(), "click left");
+    };
     // The fixture's event system has a module already.
     SceneObject& holder = EventSystem::Current()->Owner();
     holder.AddComponent<StandardInputModule>();
-    Click({50, 50});
-    EXPECT_EQ(std::ranges::count(g_log, "click left"), 1);
+    EXPECT_EQ(clickAndCount(), 1);
 
     // When the first module is disabled, the second one takes over.
     holder.GetComponent<StandardInputModule>()->SetEnabled(false);
-    TakeLog();
-    Click({50, 50});
-    EXPECT_EQ(std::ranges::count(g_log, "click left"), 1);
+    EXPECT_EQ(clickAndCount(), 1);
 }

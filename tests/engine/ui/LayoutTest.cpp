@@ -7,9 +7,9 @@ using namespace engine::ui;
 
 class Layouts : public UiStage {
 protected:
-    /// Returns the child's rectangle. Its position is counted from the parent's upper left corner, to the
-    /// right and downwards.
-    static Rectangle PlaceInParent(const RectangleTransform& child) {
+    /// Returns the child's rectangle in its parent. The position is counted from the parent's upper left
+    /// corner, to the right and downwards.
+    static Rectangle RectangleFromUpperLeft(const RectangleTransform& child) {
         const RectangleTransform& parent = *RectangleTransform::Of(*child.Owner().Parent());
         const Rectangle own = child.Rect(), above = parent.Rect();
         return {child.LocalPosition().x + own.x - above.x, above.Top() - child.LocalPosition().y - own.Top(),
@@ -34,12 +34,12 @@ TEST_F(Layouts, FittedColumnIsAsHighAsItsVisibleChildren) {
                         *second = AddChild(column->Owner(), 60, 30);
     AddChild(column->Owner(), 500, 500)->SetIgnoreLayout(true);
     fitter->RebuildNow();
-    // The height consists of padding, both children and the space between them: 5 + 20 + 4 + 30 + 5.
-    EXPECT_EQ(column->Rectangle().Size(), (Vector2{200, 64}));
-    EXPECT_EQ(PlaceInParent(first->Rectangle()), (Rectangle{10, 5, 50, 20}));
-    EXPECT_EQ(PlaceInParent(second->Rectangle()), (Rectangle{10, 29, 60, 30}));
+    // The padding, both children and the space between them
+    EXPECT_EQ(column->Rectangle().Size(), (Vector2{200, 5 + 20 + 4 + 30 + 5}));
+    EXPECT_EQ(RectangleFromUpperLeft(first->Rectangle()), (Rectangle{10, 5, 50, 20}));
+    EXPECT_EQ(RectangleFromUpperLeft(second->Rectangle()), (Rectangle{10, 29, 60, 30}));
 
-    // After a child was hidden or removed, the column shrinks by the end of the frame.
+    // When a child is hidden or removed, the column shrinks in the next frame.
     app->RunFrame();
     first->Owner().SetActive(false);
     app->RunFrame();
@@ -54,29 +54,27 @@ TEST_F(Layouts, ScrolledContentKeepsItsPositionWhenItsHeightChanges) {
     auto* view = Add<VerticalLayout>("View", {0, 0, 200, 100});
     LayoutElement* content = AddChild(view->Owner(), 50, 20);
     view->Owner().AddComponent<ScrollView>()->SetContent(&content->Rectangle());
-    // The content is scrolled up by `scrolled`, and then gets a new height. `top`: where it begins
-    // afterwards, counted from the top of the view, which is 100 high.
+    RectangleTransform& sheet = content->Rectangle();
+    // Each case scrolls the content, and then changes its height. `top` is where the content begins then.
     static constexpr struct {
-        float height, scrolled, top;
-    } Cases[] = {{300, 0, 0},
-                 {300, 120, -120},
-                 {400, 120, -120},
-                 {160, 120, -60},  // only 60 higher than the view, so it can't be scrolled further
-                 {80, 60, 0}};     // lower than the view, so it can't be scrolled
-    for (const auto& [height, scrolled, top] : Cases) {
-        RectangleTransform& sheet = content->Rectangle();
+        float scrolled, newHeight, top;
+    } Cases[] = {{0, 300, 0},
+                 {120, 300, -120},
+                 {120, 400, -120},
+                 {120, 160, -60},  // only 60 higher than the view, so it can't be scrolled further
+                 {60, 80, 0}};     // lower than the view, so it can't be scrolled
+    for (const auto& [scrolled, newHeight, top] : Cases) {
         app->RunFrame();
-        sheet.SetAnchoredPosition(sheet.AnchoredPosition() + Vector2{0, scrolled + PlaceInParent(sheet).y});
+        const float alreadyScrolled = -RectangleFromUpperLeft(sheet).y;
+        sheet.SetAnchoredPosition(sheet.AnchoredPosition() + Vector2{0, scrolled - alreadyScrolled});
 
-        // The content prefers this height, but could also be lower.
-        content->SetPreferredHeight(height);
+        content->SetPreferredHeight(newHeight);
         app->RunFrame();
-        EXPECT_EQ(PlaceInParent(sheet), (Rectangle{0, top, 50, height}));
+        EXPECT_EQ(RectangleFromUpperLeft(sheet), (Rectangle{0, top, 50, newHeight}));
     }
 }
 
 TEST_F(Layouts, ChangedTextArrangesOnlyItsOwnRowUnlessItGetsHigher) {
-    // A column of 100 rows, each with a text that says "row"
     auto* column = Add<VerticalLayout>("Column", {0, 0, 300, 100});
     column->Owner().AddComponent<SizeFitter>()->vertical = FitMode::Preferred;
     std::vector<Label*> labels;
@@ -84,18 +82,16 @@ TEST_F(Layouts, ChangedTextArrangesOnlyItsOwnRowUnlessItGetsHigher) {
         SceneObject* row = Box("Row", &column->Owner(), {0, 0, 5, 5});
         row->AddComponent<HorizontalLayout>();
         labels.push_back(Box("Text", row, {0, 0, 5, 5})->AddComponent<Label>());
-        labels.back()->SetFamily(&FontFamily::BoxGlyphs());
-        labels.back()->SetFontSize(20);  // characters are 10 wide and 20 high
+        SetFontOf10x20(*labels.back());
         labels.back()->SetText("row");
     }
     app->RunFrame();
     EXPECT_EQ(column->Rectangle().Size().y, 2000);
 
-    // A wider text concerns only the row and the text, each with its width and its height.
     const uint64_t before = Layout::ArrangeCount();
     labels[50]->SetText("longer");
     app->RunFrame();
-    EXPECT_LE(Layout::ArrangeCount() - before, 4u);
+    EXPECT_LE(Layout::ArrangeCount() - before, 4u);  // width and height, of the text and of its row
     EXPECT_EQ(labels[50]->Rectangle().Size().x, 60);
 
     // A second line moves the rows below it.
@@ -103,7 +99,7 @@ TEST_F(Layouts, ChangedTextArrangesOnlyItsOwnRowUnlessItGetsHigher) {
     app->RunFrame();
     EXPECT_EQ(column->Rectangle().Size().y, 2020);
     const auto nextRow = labels[51]->Owner().Parent()->GetComponent<HorizontalLayout>();
-    EXPECT_EQ(PlaceInParent(nextRow->Rectangle()).y, 1040);  // below 50 rows and the higher one
+    EXPECT_EQ(RectangleFromUpperLeft(nextRow->Rectangle()).y, 50 * 20 + 40);
 }
 
 TEST_F(Layouts, RowDividesRemainingWidthEqually) {
@@ -111,9 +107,9 @@ TEST_F(Layouts, RowDividesRemainingWidthEqually) {
     row->expandWidth = true;
     const LayoutElement *first = AddChild(row->Owner(), 50, 20), *second = AddChild(row->Owner(), 30, 20);
     app->RunFrame();
-    // 200 - 50 - 30 = 120 is left, so both children get 60 more.
-    EXPECT_EQ(PlaceInParent(first->Rectangle()), (Rectangle{0, 0, 110, 20}));
-    EXPECT_EQ(PlaceInParent(second->Rectangle()), (Rectangle{110, 0, 90, 20}));
+    // 200 - 50 - 30 = 120 is left, so each child gets 60 more.
+    EXPECT_EQ(RectangleFromUpperLeft(first->Rectangle()), (Rectangle{0, 0, 110, 20}));
+    EXPECT_EQ(RectangleFromUpperLeft(second->Rectangle()), (Rectangle{110, 0, 90, 20}));
 }
 
 TEST_F(Layouts, GridWithTwoRowsFillsColumnAfterColumn) {
@@ -126,25 +122,22 @@ TEST_F(Layouts, GridWithTwoRowsFillsColumnAfterColumn) {
     std::vector<const LayoutElement*> cells;
     for (int i = 0; i < 5; ++i) cells.push_back(AddChild(grid->Owner(), 1, 1));
     app->RunFrame();
-    EXPECT_EQ(PlaceInParent(cells[1]->Rectangle()), (Rectangle{0, 25, 50, 20}));  // below cells[0]
-    EXPECT_EQ(PlaceInParent(cells[2]->Rectangle()), (Rectangle{60, 0, 50, 20}));
-    EXPECT_EQ(PlaceInParent(cells[4]->Rectangle()), (Rectangle{120, 0, 50, 20}));
-    // Three columns of 50, and two spaces of 10.
-    EXPECT_EQ(grid->MeasureSize(Axis::Horizontal).preferred, 170);
+    EXPECT_EQ(RectangleFromUpperLeft(cells[1]->Rectangle()), (Rectangle{0, 25, 50, 20}));
+    EXPECT_EQ(RectangleFromUpperLeft(cells[2]->Rectangle()), (Rectangle{60, 0, 50, 20}));
+    EXPECT_EQ(RectangleFromUpperLeft(cells[4]->Rectangle()), (Rectangle{120, 0, 50, 20}));
+    EXPECT_EQ(grid->MeasureSize(Axis::Horizontal).preferred, 50 + 10 + 50 + 10 + 50);
 }
 
 TEST_F(Layouts, FittedTextIsAsHighAsItsLines) {
     auto* label = Add<Label>("Text", {0, 0, 50, 10});
-    label->SetFamily(&FontFamily::BoxGlyphs());
-    label->SetFontSize(20);  // characters are 10 wide
+    SetFontOf10x20(*label);
     const auto fitter = label->Owner().AddComponent<SizeFitter>();
     fitter->vertical = FitMode::Preferred;
     label->SetText("one two three");
     app->RunFrame();
-    // With a width of 50, each word is on a line of its own.
-    EXPECT_EQ(label->Rectangle().Size(), (Vector2{50, 60}));
+    EXPECT_EQ(label->Rectangle().Size(), (Vector2{50, 60}));  // a line for each word
 
-    // If the width may grow as well, everything is on one line.
+    // If the width fits as well, the text needs only one line.
     fitter->horizontal = FitMode::Preferred;
     label->SetText("one two");
     app->RunFrame();

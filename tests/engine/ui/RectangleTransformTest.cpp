@@ -18,19 +18,18 @@ protected:
 };
 
 TEST_F(Rectangles, ChildResizesAtOnceWithItsAnchors) {
-    // The parent is 200 x 100. The child is as wide and half as high, plus (-20, 10).
+    // The parent is 200 x 100.
     child->SetAnchors({0, 0}, {1, 0.5f});
     child->SetSizeDelta({-20, 10});
-    EXPECT_EQ(child->Size(), (Vector2{180, 60}));
+    EXPECT_EQ(child->Size(), (Vector2{200 - 20, 50 + 10}));
 
     parent->SetWidth(400);
-    EXPECT_EQ(child->Size(), (Vector2{380, 60}));
-    // The parent's lower left corner is at (50, 50). The child's pivot is in the middle of its anchors, which
-    // now cover an area of 400 x 50.
+    EXPECT_EQ(child->Size(), (Vector2{400 - 20, 50 + 10}));
+    // The parent begins at (50, 50), and the child is in the middle of the parent's lower half.
     EXPECT_EQ(child->Position(), (Vector3{50 + 200, 50 + 25, 0}));
 
     child->SetHeight(80);
-    EXPECT_EQ(child->SizeDelta(), (Vector2{-20, 30}));  // the anchors are 50 apart
+    EXPECT_EQ(child->SizeDelta(), (Vector2{-20, 80 - 50}));
 }
 
 TEST_F(Rectangles, AnchoredPositionStaysWhenParentIsResized) {
@@ -39,27 +38,26 @@ TEST_F(Rectangles, AnchoredPositionStaysWhenParentIsResized) {
     parent->SetSizeDelta({317, 91});
     EXPECT_EQ(child->AnchoredPosition().x, -30.25f);
 
-    // Setting the local position moves the anchored position by the same distance.
+    // It only changes with the local position, by the same distance.
     child->SetLocalPosition(child->LocalPosition() + Vector3{5, 0, 7});
-    EXPECT_EQ(child->AnchoredPosition3D(), (Vector3{-25.25f, -10, 7}));
+    EXPECT_EQ(child->AnchoredPosition3D(), (Vector3{-30.25f + 5, -10, 7}));
 }
 
 TEST_F(Rectangles, InsetPlacesChildAtEdgeOfParent) {
     parent->SetSizeDelta({317, 91});
     child->SetAnchors({1, 1}, {1, 1});
     child->SetAnchoredPosition({-25.25f, -10});
-    child->SetInset(Edge::Right, 0, 40);
+    child->SetInset(Edge::Right, /*inset=*/0, /*size=*/40);
     EXPECT_EQ(child->Rect().width, 40);
-    // The child's pivot is in its middle, 20 from the parent's right edge.
+    // The child's position is in its middle, 20 from the parent's right edge.
     EXPECT_EQ(child->LocalPosition().x, 317 - 20);
 }
 
 TEST_F(Rectangles, RectangleRecoversFromInvalidNumbersOfItsParent) {
-    // The child fills its parent. The grandchild is larger than the child by 100 x 100, the size delta of new
-    // rectangles.
+    // The grandchild is as large as the child, and the child as large as the parent.
     child->SetAnchors({0, 0}, {1, 1});
     child->SetSizeDelta({0, 0});
-    RectangleTransform* grandchild = RectangleTransform::Of(*SceneObject::Create("G", &child->Owner(), true));
+    RectangleTransform* grandchild = RectangleTransform::Of(*Box("Grandchild", &child->Owner(), {}));
     grandchild->SetAnchors({0, 0}, {1, 1});
     for (const float invalid : {NAN, INFINITY}) {
         parent->SetSizeDelta({invalid, 10});
@@ -68,7 +66,7 @@ TEST_F(Rectangles, RectangleRecoversFromInvalidNumbersOfItsParent) {
 
         parent->SetSizeDelta({200, 100});
         parent->SetAnchoredPosition({50, 50});
-        EXPECT_EQ(grandchild->Size(), (Vector2{300, 200}));
+        EXPECT_EQ(grandchild->Size(), (Vector2{200, 100}));
     }
 }
 
@@ -76,19 +74,19 @@ TEST_F(Rectangles, ChildKeepsWorldOrAnchoredPositionWhenItsParentChanges) {
     RectangleTransform* other = RectangleTransform::Of(*Box("Other", canvas, {0, 0, 400, 300}));
     child->SetAnchors({1, 0}, {1, 0});
     child->SetAnchoredPosition({-10, 20});
-    const Vector3 world = child->Position();
+    // The parent covers the area from (50, 50) to (250, 150).
+    const Vector3 place{250 - 10, 50 + 20, 0};
+    EXPECT_EQ(child->Position(), place);
 
-    // The second argument lets the child keep its position in the world.
-    child->Owner().SetParent(&other->Owner(), true);
-    EXPECT_EQ(child->Position(), world);
-    EXPECT_EQ(child->AnchoredPosition(), (Vector2{world.x - 400, world.y}));
+    child->Owner().SetParent(&other->Owner(), /*keepWorld=*/true);
+    EXPECT_EQ(child->Position(), place);
+    EXPECT_EQ(child->AnchoredPosition(), (Vector2{240 - 400, 70}));
 
-    // Without it, the child keeps its position relative to the anchors. Back at the old parent, that's the
-    // old place.
+    // Back at the old parent, the child is in its old place if it keeps the same anchored position.
     child->SetAnchoredPosition({-10, 20});
-    child->Owner().SetParent(&parent->Owner(), false);
+    child->Owner().SetParent(&parent->Owner(), /*keepWorld=*/false);
     EXPECT_EQ(child->AnchoredPosition(), (Vector2{-10, 20}));
-    EXPECT_EQ(child->Position(), world);
+    EXPECT_EQ(child->Position(), place);
 }
 
 TEST_F(Rectangles, CopyHasSameSizeAndPosition) {

@@ -14,7 +14,7 @@ namespace {
 
 /// Returns settings for a font whose characters are all 10 wide and whose lines are 20 high. Lines break at
 /// the width of `extents`.
-TextSettings FixedFont(Vector2 extents) {
+TextSettings MakeSettings(Vector2 extents) {
     return {.family = &FontFamily::BoxGlyphs(), .size = 20, .extents = extents};
 }
 
@@ -31,13 +31,13 @@ std::vector<std::string> ReadLines(const TextLayout& layout) {
 
 }  // namespace
 
-// After the last character, Characters() has one more entry: the place for a caret at the end of the text.
 TEST(TextLayout, EveryTextHasPlaceForCaretAtItsEnd) {
+    // Characters are 10 wide and lines 20 high.
     struct Case {
         const char* text;
         int characters;
         size_t lines;
-        Vector2 end;  // left edge and line top of the entry after the last character
+        Vector2 end;  // the caret's place after the last character, which is the last entry of Characters()
     };
     for (const Case& c : std::initializer_list<Case>{{"", 0, 1, {0, 0}},  // even an empty text has a line
                                                      {"abc", 3, 1, {30, 0}},
@@ -45,7 +45,7 @@ TEST(TextLayout, EveryTextHasPlaceForCaretAtItsEnd) {
                                                      {"a\n", 2, 2, {0, -20}},  // the last line is empty
                                                      {"\n\n", 2, 3, {0, -40}}}) {
         TextLayout layout;
-        layout.Populate(c.text, FixedFont({200, 100}));
+        layout.Populate(c.text, MakeSettings({200, 100}));
         SCOPED_TRACE(c.text);
         EXPECT_EQ(layout.CharacterCount(), c.characters);
         ASSERT_EQ(layout.Characters().size(), c.characters + 1u);
@@ -56,6 +56,7 @@ TEST(TextLayout, EveryTextHasPlaceForCaretAtItsEnd) {
 }
 
 TEST(TextLayout, LongLinesBreakBetweenWordsIfPossible) {
+    // Characters are 10 wide.
     struct Case {
         const char* text;
         float width;
@@ -69,21 +70,21 @@ TEST(TextLayout, LongLinesBreakBetweenWordsIfPossible) {
              {"“你好”世界", 30, {"“你", "好”世", "界"}},              // no closing quote begins a line
              {"a\n\nb", 50, {"a\n", "\n", "b"}}}) {                   // line feeds always break
         TextLayout layout;
-        layout.Populate(c.text, FixedFont({c.width, 100}));
+        layout.Populate(c.text, MakeSettings({c.width, 100}));
         EXPECT_EQ(ReadLines(layout), c.lines);
     }
 }
 
 TEST(TextLayout, AlignmentPlacesTextRelativeToPivot) {
     TextLayout layout;
-    // The pivot is in the middle, so the rectangle reaches from (-50, -30) to (50, 30). The text is 20 wide
-    // and 20 high.
-    TextSettings settings = FixedFont({100, 60});
+    // The pivot is in the middle, so the rectangle reaches from (-50, -30) to (50, 30). The text has a size
+    // of 20 x 20.
+    TextSettings settings = MakeSettings({100, 60});
     settings.pivot = {0.5f, 0.5f};
     settings.alignment = TextAlignment::LowerRight;
     layout.Populate("ab", settings);
-    EXPECT_EQ(layout.Characters()[0].x, 30);
-    EXPECT_EQ(layout.Lines()[0].top, -10);
+    EXPECT_EQ(layout.Characters()[0].x, 50 - 20);
+    EXPECT_EQ(layout.Lines()[0].top, -30 + 20);
 
     settings.alignment = TextAlignment::MiddleCentre;
     layout.Populate("ab", settings);
@@ -93,7 +94,7 @@ TEST(TextLayout, AlignmentPlacesTextRelativeToPivot) {
 
 TEST(TextLayout, LinesBelowRectangleAreDroppedOnlyWithoutKeepOverflow) {
     TextLayout layout;
-    TextSettings settings = FixedFont({50, 45});  // high enough for two lines of 20
+    TextSettings settings = MakeSettings({50, 45});  // high enough for two lines of 20
     layout.Populate("a\nb\nc", settings);
     EXPECT_EQ(layout.Lines().size(), 3u);
 
@@ -104,9 +105,10 @@ TEST(TextLayout, LinesBelowRectangleAreDroppedOnlyWithoutKeepOverflow) {
 }
 
 TEST(TextLayout, RangeAcrossTwoLinesHasRectangleOnEachLine) {
+    // Characters are 10 wide and lines 20 high, so the text breaks after the space.
     TextLayout layout;
-    layout.Populate("abcd efgh", FixedFont({50, 100}));  // breaks after the space
-    const auto rectangles = layout.RangeRectangles(2, 5);
+    layout.Populate("abcd efgh", MakeSettings({50, 100}));
+    const auto rectangles = layout.RangeRectangles(/*first=*/2, /*count=*/5);
     ASSERT_EQ(rectangles.size(), 2u);
     EXPECT_EQ(rectangles[0], (Rectangle{20, -20, 30, 20}));  // "cd "
     EXPECT_EQ(rectangles[1], (Rectangle{0, -40, 20, 20}));   // "ef"
@@ -114,11 +116,11 @@ TEST(TextLayout, RangeAcrossTwoLinesHasRectangleOnEachLine) {
 
 TEST(TextLayout, ChangedWidthDoesNotShapeTextAgain) {
     TextLayout layout;
-    layout.Populate("在这里认识新朋友 and friends", FixedFont({200, 100}));
+    layout.Populate("在这里认识新朋友 and friends", MakeSettings({200, 100}));
 
     const uint64_t shaped = TextLayout::ShapeCount();
     for (const float width : {20.0f, 90.0f, 500.0f})
-        layout.Populate("在这里认识新朋友 and friends", FixedFont({width, 100}));
+        layout.Populate("在这里认识新朋友 and friends", MakeSettings({width, 100}));
     EXPECT_EQ(TextLayout::ShapeCount(), shaped);
 }
 
@@ -137,8 +139,7 @@ TEST(TextLayout, UnusualTextsGetEntryForEachCharacter) {
         for (const float width : {0.0f, 150.0f}) {
             TextLayout layout;
             layout.Populate(text, {.size = 20, .markup = true, .extents = {width, 0}});
-            // One more, for the end of the text.
-            EXPECT_EQ(layout.Characters().size(), layout.Text().size() + 1);
+            EXPECT_EQ(layout.Characters().size(), layout.Text().size() + 1);  // 1 for the end of the text
         }
     }
 }
@@ -156,8 +157,8 @@ TEST(TextLayout, CharacterThatNoFontHasIsShownAsEmptyBox) {
 }
 
 TEST(TextLayout, DefaultFontsHaveGlyphsForManyScriptsAndEmoji) {
-    // The face that shows characters as boxes, because no font has them.
-    const FontFace& boxes = FontFamily::Default().FaceFor(U'\uE123', false);
+    // No font has this character, so its face draws boxes.
+    const FontFace& boxes = FontFamily::Default().FaceFor(U'\uE123', /*bold=*/false);
     TextLayout layout;
     for (const char* name : {"محمد", "שלום", "नमस्ते", "สวัสดี", "தமிழ்", "পূর্ণিমা", "😀❤️🎉👍🏽"}) {
         layout.Populate(name, {.size = 20, .extents = {200, 100}});
@@ -170,16 +171,18 @@ TEST(TextLayout, HebrewInLatinTextRunsFromRightToLeft) {
     TextLayout layout;
     layout.Populate("Bo (אבג) 12", {.size = 20, .extents = {200, 100}});
 
-    // Sort the text's 11 characters by their position on the line.
-    std::u32string seen(11, ' ');
-    std::vector<int> order(11);
-    for (int i = 0; i < 11; ++i) order[static_cast<size_t>(i)] = i;
-    std::ranges::sort(order, {}, [&](int i) { return layout.Characters()[static_cast<size_t>(i)].x; });
-    for (size_t i = 0; i < order.size(); ++i) seen[i] = layout.Text()[static_cast<size_t>(order[i])];
+    // The characters as they are seen from left to right
+    std::vector<std::pair<float, char32_t>> characters;
+    for (size_t i = 0; i < layout.Text().size(); ++i)
+        characters.emplace_back(layout.Characters()[i].x, layout.Text()[i]);
+    std::ranges::sort(characters);
+    std::u32string seen;
+    for (const auto& [x, character] : characters) seen += character;
     EXPECT_EQ(ToUtf8(seen), ToUtf8(U"Bo (גבא) 12"));
 
-    // The first two Hebrew letters are on the right of the third one.
-    const Rectangle firstTwo = layout.RangeRectangles(4, 2).at(0), all = layout.RangeRectangles(4, 3).at(0);
+    // The first two Hebrew letters are the right part of all three.
+    const Rectangle firstTwo = layout.RangeRectangles(/*first=*/4, /*count=*/2).at(0),
+                    all = layout.RangeRectangles(/*first=*/4, /*count=*/3).at(0);
     EXPECT_GT(firstTwo.x, all.x);
     EXPECT_FLOAT_EQ(firstTwo.x + firstTwo.width, all.x + all.width);
 }
@@ -188,7 +191,7 @@ TEST(Markup, KnownTagsBecomeSpansAndAllOthersStayText) {
     struct Case {
         const char* source;
         const char* text;
-        std::vector<size_t> begins;  // where the spans begin in `text`
+        std::vector<size_t> spanStarts;  // 0, and wherever the style of `text` changes
     };
     for (const Case& c : std::initializer_list<Case>{
              {"a<b>b</b>c", "abc", {0, 1, 2}},
@@ -200,9 +203,9 @@ TEST(Markup, KnownTagsBecomeSpansAndAllOthersStayText) {
              {"<color=#0091FF><u>a</u></color>b", "ab", {0, 1}}}) {
         const MarkedText marked = ReadMarkup(c.source);
         EXPECT_EQ(ToUtf8(marked.text), c.text);
-        std::vector<size_t> begins;
-        for (const TextSpan& span : marked.spans) begins.push_back(span.begin);
-        EXPECT_EQ(begins, c.begins) << c.source;
+        std::vector<size_t> spanStarts;
+        for (const TextSpan& span : marked.spans) spanStarts.push_back(span.begin);
+        EXPECT_EQ(spanStarts, c.spanStarts) << c.source;
     }
 }
 

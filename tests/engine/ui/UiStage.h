@@ -56,6 +56,12 @@ protected:
         return Box(name, canvas, place)->AddComponent<T>();
     }
 
+    /// Gives the label a font whose characters are all 10 wide and whose lines are 20 high.
+    static void SetFontOf10x20(engine::ui::Label& label) {
+        label.SetFamily(&engine::ui::FontFamily::BoxGlyphs());
+        label.SetFontSize(20);
+    }
+
     void Click(engine::Vector2 position) {
         input.MoveMouse(position);
         app->RunFrame();

@@ -40,61 +40,79 @@ protected:
     }
     /// Adds a button of 100 x 50 pixels in the screen's lower left corner. `clicks` counts its clicks.
     Button* AddButton(const std::string& name) {
-        Add<Image>(name, {0, 0, 100, 50});
-        const auto button = canvas->Find(name)->AddComponent<Button>();
+        Button* button = Add<Image>(name, {0, 0, 100, 50})->Owner().AddComponent<Button>();
         button->onClick += [this] { ++clicks; };
-        return button.Get();
+        return button;
+    }
+    /// Adds a slider of 200 x 20 pixels in the screen's lower left corner, for whole numbers from 0 to 10.
+    Slider* AddSlider() {
+        return Build<Slider>(R"({"name":"Slider","components":[)" + RectangleData("[200,20]") +
+                             R"(,{"type":"engine.ui.Image"},
+        {"type":"engine.ui.Slider","fields":{"maxValue":10,"wholeNumbers":true,"handle":{"ref":"h"},"fill":{"ref":"f"}}}],
+        "children":[{"name":"Fill","components":[)" +
+                             RectangleData("[0,20]", "f") + R"(]},
+        {"name":"Handle","components":[)" +
+                             RectangleData("[10,20]", "h") + "]}]}");
+    }
+    /// Adds a view of 100 x 100 pixels in the screen's lower left corner, with a scroll bar. Its content is
+    /// 150 wide and 400 high.
+    ScrollView* AddScrollView() {
+        return Build<ScrollView>(R"({"name":"View","components":[)" + RectangleData("[100,100]") +
+                                 R"(,{"type":"engine.ui.Image"},{"type":"engine.ui.Clip"},
+        {"type":"engine.ui.ScrollView","fields":{"horizontal":true,"inertia":false,"content":{"ref":"c"},"mark":{"ref":"m"}}}],
+        "children":[{"name":"Scroll bar","active":false,"components":[{"id":"m","type":"engine.RectangleTransform"}]},
+        {"name":"Content","components":[{"id":"c","type":"engine.RectangleTransform","fields":
+        {"anchorMin":[0,1],"anchorMax":[0,1],"pivot":[0,1],"sizeDelta":[150,400]}}]}]})");
     }
 
+    static constexpr Vector2 OnButton{50, 25};
     int clicks = 0;
 };
 
 TEST_F(Widgets, ButtonTakesClicksOnlyWhileItAndItsGroupAreInteractable) {
     Button* button = AddButton("Button");
-    Click({50, 25});
-    input.TypeKey(KeyCode::Return);  // mustn't press the clicked button again
-    app->RunFrame();
+    Click(OnButton);
     EXPECT_EQ(clicks, 1);
     EXPECT_EQ(button->State(), SelectionState::Selected);
+    input.TypeKey(KeyCode::Return);  // doesn't click the selected button
+    app->RunFrame();
+    EXPECT_EQ(clicks, 1);
 
     button->SetInteractable(false);
     EXPECT_EQ(button->State(), SelectionState::Disabled);
-    Click({50, 25});
+    Click(OnButton);
     EXPECT_EQ(clicks, 1);
-    // Code can raise the event of a disabled button.
-    button->onClick.Raise();
+    button->onClick.Raise();  // code can still do this
     EXPECT_EQ(clicks, 2);
 
-    // The button is interactable again, but its group isn't.
     button->SetInteractable(true);
     canvas->AddComponent<CanvasGroup>()->SetInteractable(false);
     EXPECT_EQ(button->State(), SelectionState::Disabled);
-    Click({50, 25});
+    Click(OnButton);
     EXPECT_EQ(clicks, 2);
 }
 
 TEST_F(Widgets, OnlyOneToggleOfGroupIsOn) {
-    // Three toggles side by side, each 50 x 50 pixels large. `log` gets all changes that they report.
     const auto group = canvas->AddComponent<ToggleGroup>();
-    std::vector<Toggle*> toggles;
+    std::vector<Toggle*> toggles;  // side by side, each 50 pixels wide
     Lines log;
     for (size_t i = 0; i < 3; ++i) {
-        const std::string name = "T" + std::to_string(i);
-        Add<Image>(name, {static_cast<float>(i) * 50, 0, 50, 50});
-        toggles.push_back(canvas->Find(name)->AddComponent<Toggle>());
+        Image* image = Add<Image>("Toggle", {static_cast<float>(i) * 50, 0, 50, 50});
+        toggles.push_back(image->Owner().AddComponent<Toggle>());
         toggles[i]->SetGroup(group);
         toggles[i]->onValueChanged +=
             [&log, i](bool on) { log.push_back(std::to_string(i) + (on ? " on" : " off")); };
     }
 
-    // A click on the second toggle turns off the first one. Another click changes nothing.
+    constexpr Vector2 OnSecondToggle{75, 25};
     toggles[0]->SetIsOn(true);
-    Click({75, 25});
+    Click(OnSecondToggle);
     EXPECT_EQ(log, (Lines{"0 on", "0 off", "1 on"}));
-    Click({75, 25});
+
+    // In a group, a click can't turn a toggle off.
+    Click(OnSecondToggle);
     EXPECT_TRUE(toggles[1]->IsOn());
 
-    // The third one turns off the second one, but neither reports it.
     toggles[2]->SetIsOnWithoutNotify(true);
     EXPECT_FALSE(toggles[1]->IsOn());
     EXPECT_EQ(log.size(), 3u);
@@ -106,14 +124,7 @@ TEST_F(Widgets, OnlyOneToggleOfGroupIsOn) {
 }
 
 TEST_F(Widgets, SliderFollowsPointerAndReportsItsValue) {
-    // The whole numbers from 0 to 10 are spread over 200 pixels.
-    Slider* slider = Build<Slider>(R"({"name":"Slider","components":[)" + RectangleData("[200,20]") +
-                                   R"(,{"type":"engine.ui.Image"},
-        {"type":"engine.ui.Slider","fields":{"maxValue":10,"wholeNumbers":true,"handle":{"ref":"h"},"fill":{"ref":"f"}}}],
-        "children":[{"name":"Fill","components":[)" +
-                                   RectangleData("[0,20]", "f") + R"(]},
-        {"name":"Handle","components":[)" +
-                                   RectangleData("[10,20]", "h") + "]}]}");
+    Slider* slider = AddSlider();  // 200 pixels wide, for whole numbers from 0 to 10
     float reportedValue = -1;
     slider->onValueChanged += [&](float value) { reportedValue = value; };
 
@@ -123,42 +134,33 @@ TEST_F(Widgets, SliderFollowsPointerAndReportsItsValue) {
     EXPECT_EQ(slider->Owner().Find("Fill")->Transform().Position().x, 0);
     EXPECT_EQ(RectangleTransform::Of(*slider->Owner().Find("Fill"))->Size().x, 100);
 
-    // Far beyond the end, the slider has its maximum value.
-    Drag({101, 10}, {900, 10});
+    Drag({101, 10}, {900, 10});  // far beyond the slider's end
     EXPECT_EQ(slider->Value(), 10);
+    EXPECT_EQ(reportedValue, 10);
 
-    // This is rounded, but not reported.
     slider->SetValueWithoutNotify(3.4f);
     EXPECT_EQ(slider->Value(), 3);
     EXPECT_EQ(reportedValue, 10);
 }
 
 TEST_F(Widgets, ScrollViewMovesContentUpToItsEdges) {
-    // The view has 100 x 100 pixels. It shows the upper left corner of its content, which is 150 wide and 400
-    // high.
-    ScrollView* view = Build<ScrollView>(R"({"name":"View","components":[)" + RectangleData("[100,100]") +
-                                         R"(,{"type":"engine.ui.Image"},{"type":"engine.ui.Clip"},
-        {"type":"engine.ui.ScrollView","fields":{"horizontal":true,"inertia":false,"content":{"ref":"c"},"mark":{"ref":"m"}}}],
-        "children":[{"name":"Mark","active":false,"components":[{"id":"m","type":"engine.RectangleTransform"}]},
-        {"name":"Content","components":[{"id":"c","type":"engine.RectangleTransform","fields":
-        {"anchorMin":[0,1],"anchorMax":[0,1],"pivot":[0,1],"sizeDelta":[150,400]}}]}]})");
+    // The view is 100 x 100 units large, and its content is 150 wide and 400 high.
+    ScrollView* view = AddScrollView();
     RectangleTransform& content = *view->Content();
-    const RectangleTransform& scrollBar = *RectangleTransform::Of(*view->Owner().Find("Mark"));
+    const RectangleTransform& scrollBar = *RectangleTransform::Of(*view->Owner().Find("Scroll bar"));
 
-    // The scroll bar shows that the uppermost quarter is in view.
-    EXPECT_EQ(view->VerticalPosition(), 1);  // 1 is the top, 0 the bottom
+    // At first, the uppermost quarter is in view. 1 stands for the top, and 0 for the bottom.
+    EXPECT_EQ(view->VerticalPosition(), 1);
     app->RunFrame();
     EXPECT_EQ(scrollBar.AnchorMin().y, 0.75f);
     EXPECT_EQ(scrollBar.AnchorMax().y, 1);
 
-    // Drag the content up and to the left: first a little, then as far as it goes. It's 50 wider and 300
-    // higher than the view.
     Drag({50, 20}, {50, 80});
     EXPECT_EQ(content.AnchoredPosition(), (Vector2{0, 60}));
     Drag({50, 20}, {20, 20});
     EXPECT_EQ(content.AnchoredPosition(), (Vector2{-30, 60}));
-    for (int i = 0; i < 10; ++i) Drag({90, 5}, {5, 95});
-    EXPECT_EQ(content.AnchoredPosition(), (Vector2{-50, 300}));
+    for (int i = 0; i < 10; ++i) Drag({90, 5}, {5, 95});  // as far as it goes
+    EXPECT_EQ(content.AnchoredPosition(), (Vector2{100 - 150, 400 - 100}));
     EXPECT_EQ(view->VerticalPosition(), 0);
 
     // Code and the wheel scroll back.
@@ -194,8 +196,7 @@ protected:
             {"name":"Text","components":[)" +
                               RectangleData("[100,30]") + R"(,{"id":"t","type":"engine.ui.Label"}]}]}]})");
         label = field->Owner().Find("Area/Text")->GetComponent<Label>();
-        label->SetFamily(&FontFamily::BoxGlyphs());
-        label->SetFontSize(20);  // characters are 10 wide
+        SetFontOf10x20(*label);
     }
     void PressKeys(std::initializer_list<KeyCode> keys, uint32_t modifiers = NoModifier) {
         for (const KeyCode key : keys) input.TypeKey(key, modifiers);
@@ -225,39 +226,37 @@ TEST_F(Fields, FieldTakesTypedTextOnlyWhileActive) {
 
     Click({50, 15});
     EXPECT_TRUE(field->Active());
-    Type("👍🏽好 <b>👍🏽");
-    EXPECT_EQ(field->Text(), "👍🏽好 <b>👍🏽");
+    Type("好 <b>");
+    EXPECT_EQ(field->Text(), "好 <b>");
     EXPECT_FALSE(field->Owner().Find("Area/Hint")->Active());
 
-    // A click elsewhere deactivates the field.
-    Click({300, 200});
+    Click({300, 200});  // beside the field
     EXPECT_FALSE(field->Active());
 }
 
 TEST_F(Fields, BackspaceAndDeleteRemoveWholeEmoji) {
-    Click({50, 15});                  // activates the field
-    Type("👍🏽好 <b>👍🏽");  // each emoji consists of two characters: a thumb and its skin tone
+    Click({50, 15});              // activates the field
+    Type("👍🏽好👍🏽");  // each emoji consists of two characters: a thumb and its skin tone
+    EXPECT_EQ(field->Text(), "👍🏽好👍🏽");
     PressKeys({KeyCode::Backspace, KeyCode::Home, KeyCode::Delete});
-    EXPECT_EQ(field->Text(), "好 <b>");
+    EXPECT_EQ(field->Text(), "好");
 }
 
 TEST_F(Fields, ClickPutsCaretAtNearestEdgeOfCharacter) {
     Click({50, 15});  // activates the field
-    Type("好 <b>");
-    // Characters are 10 wide. This is the left half of the second character, so the caret goes before it.
-    Click({13, 15});
+    field->SetText("abcd");
+    Click({13, 15});  // on the left half of the "b", since characters are 10 wide
     EXPECT_EQ(field->CaretIndex(), 1);
 
-    // Hebrew text ends on the left.
-    field->SetText("שלום");
+    field->SetText("שלום");  // Hebrew text ends on the left
     Click({3, 15});
     EXPECT_EQ(field->CaretIndex(), 4);
 }
 
 TEST_F(Fields, TextSelectedWithMouseIsCutToClipboard) {
     field->SetText("abcdef");
-    Click({5, 15});
-    Drag({11, 15}, {41, 15});  // from the "b" to the "e"
+    Click({50, 15});           // activates the field
+    Drag({11, 15}, {41, 15});  // from the "b" to the "e", since characters are 10 wide
     EXPECT_EQ(field->SelectionAnchor(), 1);
     EXPECT_EQ(field->CaretIndex(), 4);
 
@@ -266,21 +265,15 @@ TEST_F(Fields, TextSelectedWithMouseIsCutToClipboard) {
     EXPECT_EQ(Clipboard::Get(), "bcd");
 }
 
-TEST_F(Fields, PastedLinesReplaceSelectionAndAreJoined) {
-    field->SetText("aef");
-    Click({5, 15});
-    Clipboard::Set("1\n2");
-    // Select the last character.
+TEST_F(Fields, PastedOrTypedTextReplacesSelection) {
+    field->SetText("abc");
+    Click({50, 15});  // activates the field
     PressKeys({KeyCode::End});
-    PressKeys({KeyCode::LeftArrow}, ShiftKey);
-
+    PressKeys({KeyCode::LeftArrow}, ShiftKey);  // selects the "c"
+    Clipboard::Set("1\n2");
     PressKeys({KeyCode::V}, ShortcutKey);
-    EXPECT_EQ(field->Text(), "ae1 2");
-}
+    EXPECT_EQ(field->Text(), "ab1 2");  // the field has only one line
 
-TEST_F(Fields, TypedTextReplacesSelection) {
-    field->SetText("ae1 2");
-    Click({5, 15});
     PressKeys({KeyCode::A}, ShortcutKey);  // selects everything
     Type("z");
     EXPECT_EQ(field->Text(), "z");
@@ -290,7 +283,7 @@ TEST_F(Fields, SelectionIsVisibleEvenWhileCaretBlinks) {
     field->SetText("abc");
     field->ActivateInputField();
     // The caret is visible for 0.6 seconds and then invisible for as long. Stop after 0.9 seconds.
-    for (int i = 0; i < 3; ++i) app->RunFrame(0.3);
+    for (int i = 0; i < 3; ++i) app->RunFrame(/*seconds=*/0.3);
     const auto caret = field->Owner().Find("Area/Caret")->GetComponent<CanvasRenderer>();
     EXPECT_EQ(caret->Tint(), Colour::Clear());
 
@@ -301,22 +294,22 @@ TEST_F(Fields, SelectionIsVisibleEvenWhileCaretBlinks) {
 
 TEST_F(Fields, LongTextScrollsOnlyIfCaretWouldLeaveField) {
     ActivateAtEndOfLongText();
-    // The text is 260 wide and the caret 3, but the field only 100.
-    EXPECT_NEAR(ReadScrollPosition(), -163, 0.01f);
+    constexpr float Field = 100, Text = 260, Caret = 3;  // widths
+    EXPECT_NEAR(ReadScrollPosition(), Field - Text - Caret, 0.01f);
     PressKeys({KeyCode::LeftArrow});
-    EXPECT_NEAR(ReadScrollPosition(), -163, 0.01f);
+    EXPECT_NEAR(ReadScrollPosition(), Field - Text - Caret, 0.01f);
     PressKeys({KeyCode::Home});
     EXPECT_EQ(ReadScrollPosition(), 0);
 }
 
 TEST_F(Fields, HiddenFieldScrollsBackToStart) {
     ActivateAtEndOfLongText();
-    for (const bool shown : {false, true}) field->Owner().SetActive(shown);
+    field->Owner().SetActive(false);
+    field->Owner().SetActive(true);
     EXPECT_EQ(ReadScrollPosition(), 0);
 
-    // A press activates the field again. The text must not scroll to the old caret first: then another
-    // character would be under the pointer.
-    Click({51, 15});
+    // A click activates the field again, without scrolling to the old caret.
+    Click({51, 15});  // after the fifth character, since characters are 10 wide
     EXPECT_EQ(field->CaretIndex(), 5);
     EXPECT_EQ(ReadScrollPosition(), 0);
 }
@@ -332,7 +325,7 @@ protected:
             return robot.Done();
         };
         // The robot gives up after half a minute. That's 1800 frames.
-        EXPECT_TRUE(app->RunUntil(runStep, 4000));
+        EXPECT_TRUE(app->RunUntil(runStep, /*frames=*/4000));
         return robot.Failure();
     }
     /// Adds the main camera. It's at the origin and looks along the z axis.
@@ -355,7 +348,7 @@ TEST_F(Robots, RobotPressesButtonAsSoonAsNothingCoversIt) {
     AddButton("Send");
     SceneObject* cover = Box("Cover", canvas, {0, 0, 400, 300});
     cover->AddComponent<Image>();
-    Robot robot("# a comment\n\nwait Send\npress Canvas/Send\npress Nobody\n");
+    Robot robot("wait Send\npress Canvas/Send");
     app->AddStep(FrameMoment::Devices, [&] { robot.Update(); });
     for (int i = 0; i < 20; ++i) app->RunFrame();
     EXPECT_EQ(clicks, 0);
@@ -363,11 +356,6 @@ TEST_F(Robots, RobotPressesButtonAsSoonAsNothingCoversIt) {
     cover->SetActive(false);
     for (int i = 0; i < 20; ++i) app->RunFrame();
     EXPECT_EQ(clicks, 1);
-
-    // The last step is impossible, so the robot gives up after half a minute: 1800 frames.
-    EXPECT_TRUE(app->RunUntil([&] { return robot.Done(); }, 4000));
-    EXPECT_EQ(robot.Failure(),
-              "robot: line 5: press Nobody isn't possible: no object with this name is visible");
 }
 
 TEST_F(Robots, ListOfControlsHasPathAndTypeOfEach) {
@@ -398,53 +386,51 @@ TEST_F(Robots, RobotPressesAndHoldsObjectInWorldAndKeys) {
     AddMainCamera()->AddComponent<PhysicsRayCaster>();
     const auto lamp = AddBox("Lamp", {1, 1, 5})->AddComponent<PressTrigger>();
     SceneObject* wall = AddBox("Wall", {0.8f, 0.8f, 4});  // hides the lamp
-    AddBox("Behind", {0, 0, -5});                         // behind the camera
 
-    // The log has the events with their time in seconds: "down 1".
-    Lines log;
+    Lines log;  // events with their time in seconds, such as "lamp down 1"
     const auto logAs = [&](const char* event) {
         return [&log, event, this](auto&...) {
             log.push_back(Format("{0} {1}", event, std::lround(app->clock.Time())));
         };
     };
-    lamp->onDown += logAs("down");
-    lamp->onUp += logAs("up");
+    lamp->onDown += logAs("lamp down");
+    lamp->onUp += logAs("lamp up");
     Vector2 dragged;  // from the last press to its release, in pixels
     lamp->onUp += [&](PointerData& data) { dragged = data.position - data.pressPosition; };
 
-    // Press the lamp, then hold it for 2 seconds while dragging it by (40, -3). Hold W for 3 seconds, and the
-    // space bar for half a second. The last step is impossible.
     Input& device = Input::Get();
     InputSource::SetCurrent(&device);
-    Robot robot("press Lamp\nhold Lamp 40 -3 2\nkey W 3\nkey Space 0.5\npress Behind");
+    Robot robot("press Lamp\nhold Lamp 40 -3 2\nkey W 3\nkey Space 0.5");
     app->AddStep(FrameMoment::Devices, [&] {
         robot.Update();
         device.BeginFrame();
-        if (device.KeyWentDown(KeyCode('w')) || device.KeyWentDown(KeyCode::Space)) logAs("key down")();
-        if (device.KeyWentUp(KeyCode('w'))) logAs("key up")();
+        if (device.KeyWentDown(KeyCode('w'))) logAs("W down")();
+        if (device.KeyWentUp(KeyCode('w'))) logAs("W up")();
+        if (device.KeyWentDown(KeyCode::Space)) logAs("space down")();
     });
 
-    // For a second, the wall is in the way.
-    for (int i = 0; i < 60; ++i) app->RunFrame();
+    for (int i = 0; i < 60; ++i) app->RunFrame();  // a second
     EXPECT_EQ(log, Lines());
 
     wall->Destroy();
     app->RunUntil([&] { return robot.Done(); });
-    EXPECT_EQ(log, (Lines{"down 1", "up 1",          // press Lamp
-                          "down 1", "up 3",          // hold Lamp
-                          "key down 3", "key up 6",  // key W
-                          "key down 6"}));           // key Space
+    EXPECT_EQ(log, (Lines{"lamp down 1", "lamp up 1",  // press Lamp
+                          "lamp down 1", "lamp up 3",  // hold Lamp 40 -3 2
+                          "W down 3", "W up 6",        // key W 3
+                          "space down 6"}));           // key Space 0.5
     EXPECT_EQ(dragged, (Vector2{40, -3}));
-    EXPECT_EQ(robot.Failure(),
-              "robot: line 5: press Behind isn't possible: no object with this name is visible");
+    EXPECT_EQ(robot.Failure(), "");
 }
 
-TEST_F(Robots, RobotWithHeadsetReachesOnlyWhatOneEyeSees) {
+TEST_F(Robots, RobotPressesOnlyWhatCameraOrEyeOfHeadsetSees) {
     SceneObject* eye = AddMainCamera();
     AddBox("Ahead", {0.5f, 0, 5});
-    AddBox("Aside", {2.5f, 0, 5});  // visible on the wide screen, but not in the narrower view of an eye
-    EXPECT_EQ(RunScript("press Ahead\npress Aside"), "");
+    AddBox("Aside", {2.5f, 0, 5});
+    AddBox("Behind", {0, 0, -5});
+    EXPECT_EQ(RunScript("press Ahead\npress Aside\npress Behind"),
+              "robot: line 3: press Behind isn't possible: no object with this name is visible");
 
+    // The eye of a headset has a narrower view than the screen.
     eye->AddComponent<StereoView>();
     EXPECT_EQ(RunScript("press Ahead\npress Aside"),
               "robot: line 2: press Aside isn't possible: no object with this name is visible");
@@ -452,7 +438,7 @@ TEST_F(Robots, RobotWithHeadsetReachesOnlyWhatOneEyeSees) {
 
 TEST(Robot, InvalidStepIsRefusedWithLineAndReason) {
     const std::pair<const char*, const char*> scripts[] = {
-        {"wait A\nclick A", "robot: line 2: click A: there is no such step"},
+        {"# a comment\n\nwait A\nclick A", "robot: line 4: click A: there is no such step"},
         {"press", "robot: line 1: press: the name is missing"},
         {"hold W", "robot: line 1: hold W: a number is missing"},
         {"drag A 1 up", "robot: line 1: drag A 1 up: two numbers have to follow the name"}};

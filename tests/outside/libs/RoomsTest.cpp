@@ -35,8 +35,7 @@ constexpr int Rate = 48000;
 /// and leave rooms independently. All copies share this process's frame_update() and its OpenAL context.
 class User {
 public:
-    /// `pitch`: frequency of the tone that stands for the user's voice; 0 for a silent user.
-    explicit User(uint64_t role, double pitch = 0) : role(role), m_pitch(pitch) {
+    User(uint64_t role, double pitch) : role(role), pitch(pitch) {
         const std::string original = BUILD_FOLDER "/bin/libqelb_rtc.so";
         const std::string copy = testing::TempDir() + "ostrel-rtc-" + std::to_string(getpid()) + "-" +
                                  std::to_string(++s_copies) + ".so";
@@ -52,7 +51,8 @@ public:
         FUNCTION_OF(*this, rtc_nearroom_set_event_callback)(countEvent, this);
         FUNCTION_OF(*this, rtc_liveroom_set_event_callback)(countEvent, this);
         const auto keep = [](void* message, int32_t length, void* host) {
-            static_cast<User*>(host)->heard.assign(static_cast<char*>(message), static_cast<size_t>(length));
+            static_cast<User*>(host)->lastMessage.assign(static_cast<char*>(message),
+                                                         static_cast<size_t>(length));
             frame_memory_free(message);
         };
         FUNCTION_OF(*this, rtc_nearroom_set_message_callback)(keep, this);
@@ -68,23 +68,25 @@ public:
     const int16_t* Speak() {
         for (int16_t& sample : m_piece) {
             sample = static_cast<int16_t>(9000 * std::sin(m_turn));
-            m_turn += 2 * std::numbers::pi * m_pitch / Rate;
+            m_turn += 2 * std::numbers::pi * pitch / Rate;
         }
         return m_piece;
     }
 
     const uint64_t role;
+    /// Frequency of the tone that stands for the user's voice; 0 for a silent user.
+    const double pitch;
     /// The function that sends the user's voice. At first, it sends it to the near room.
     decltype(&rtc_nearroom_send_external_audio_sample) Talk;
     /// How often the near room or the live room has reported that the user has joined.
     int joined = 0;
     /// The last text message that the near room has delivered.
-    std::string heard;
+    std::string lastMessage;
 
 private:
     static inline int s_copies = 0;
     void* m_library;
-    double m_pitch, m_turn = 0;
+    double m_turn = 0;
     int16_t m_piece[Rate / 100];
 };
 
@@ -95,7 +97,7 @@ struct Heard {
 
     /// Returns the amplitude of a tone in the samples. Measures short pieces, since voices may be played a
     /// little faster or slower.
-    static double Of(const std::vector<float>& samples, double pitch) {
+    static double MeasureVolume(const std::vector<float>& samples, double pitch) {
         constexpr size_t Piece = Rate / 40;
         double sum = 0;
         for (size_t first = 0; first + Piece <= samples.size(); first += Piece) {
@@ -110,11 +112,11 @@ struct Heard {
         return sum / static_cast<double>(samples.size());
     }
     // The amplitude of a tone in the left channel, in the right one, and in both together
-    double Left(double pitch) const { return Of(left, pitch); }
-    double Right(double pitch) const { return Of(right, pitch); }
-    double Both(double pitch) const { return Left(pitch) + Right(pitch); }
+    double VolumeOnLeft(double pitch) const { return MeasureVolume(left, pitch); }
+    double VolumeOnRight(double pitch) const { return MeasureVolume(right, pitch); }
+    double Volume(double pitch) const { return VolumeOnLeft(pitch) + VolumeOnRight(pitch); }
     /// Returns the sharpest bend of the waveform. Clicks have far sharper bends than tones.
-    float Bend() const {
+    float SharpestBend() const {
         float sharpest = 0;
         for (size_t i = 2; i < left.size(); ++i)
             sharpest = std::max(sharpest, std::abs(left[i] - 2 * left[i - 1] + left[i - 2]));
@@ -144,41 +146,47 @@ protected:
         EXPECT_EQ(qelb_live_buffers(), 0);
     }
 
-    User& Add(uint64_t role, double pitch = 0) {
-        return *users.emplace_back(std::make_unique<User>(role, pitch));
-    }
+    /// Adds a user with a role of their own, whose voice is a tone with a pitch of its own.
+    User& AddUser() { return AddUserWithPitch(400 + 600 * static_cast<double>(users.size())); }
+    User& AddSilentUser() { return AddUserWithPitch(0); }
     /// Returns a new token with which this role can enter the room.
-    std::string Token(const std::string& room, Kind kind, uint64_t role) {
+    std::string IssueToken(const std::string& room, Kind kind, uint64_t role) {
         std::string token;
         server.Run([&] { token = rooms->IssueToken(room, kind, role); });
         return token;
     }
-    void EnterNearRoom(User& user) {
-        const std::string token = Token("near-1", Kind::Near, user.role);
-        EXPECT_EQ(FUNCTION_OF(user, rtc_nearroom_start)(nullptr, token.c_str(), "near-1", user.role, 1), 0);
+    /// Lets the user join the room "near-1", where users hear each other after Subscribe().
+    void EnterNearRoom(User& user) { EnterNearRoom(user, IssueToken("near-1", Kind::Near, user.role)); }
+    static void EnterNearRoom(User& user, const std::string& token) {
+        const auto start = FUNCTION_OF(user, rtc_nearroom_start);
+        EXPECT_EQ(start(/*context=*/nullptr, token.c_str(), "near-1", user.role, /*isEnable=*/1), 0);
     }
     /// Lets the user join the room "call", and sends the user's voice there.
     void EnterCall(User& user) {
-        const std::string token = Token("call", Kind::Call, user.role);
-        FUNCTION_OF(user, rtc_phoneroom_start)(nullptr, token.c_str(), "call", user.role, 1);
+        const std::string token = IssueToken("call", Kind::Call, user.role);
+        const auto start = FUNCTION_OF(user, rtc_phoneroom_start);
+        start(/*context=*/nullptr, token.c_str(), "call", user.role, /*isEnable=*/1);
         user.Talk = FUNCTION_OF(user, rtc_phoneroom_send_external_audio_sample);
     }
     /// Lets `listener` hear the voice of the role `speaker` in the near room. `direction`: in degrees.
     /// `distance`: in metres.
-    static void Subscribe(User& listener, uint64_t speaker, float direction, float distance) {
+    static void Subscribe(User& listener, uint64_t speaker, float direction, float distance = 1) {
         const auto subscribe = FUNCTION_OF(listener, rtc_nearroom_subscribe_stream_with_position);
-        subscribe(speaker, direction, 0, distance, NormalVolume, 1);
+        subscribe(speaker, direction, /*vertAngle=*/0, distance, NormalVolume, /*mixerVolume=*/1);
     }
     /// Moves a voice to which `listener` is subscribed.
-    static void MoveVoice(User& listener, uint64_t speaker, float direction, float distance,
+    static void MoveVoice(User& listener, uint64_t speaker, float direction, float distance = 1,
                           int32_t volume = NormalVolume) {
         const auto move = FUNCTION_OF(listener, rtc_nearroom_update_subscribe_position);
-        move(speaker, direction, 0, distance, volume, 1);
+        move(speaker, direction, /*vertAngle=*/0, distance, volume, /*mixerVolume=*/1);
     }
 
+    /// Lets time pass, in which all users speak. Sounds, and changes of their position or volume, take some
+    /// time until they are heard.
+    void Run(std::chrono::milliseconds time) { Listen(time); }
     /// Lets all users speak for this long, and returns what is heard. Runs frame_update() and the mixer as
     /// the client does.
-    Heard RunAndListen(std::chrono::milliseconds time) {
+    Heard Listen(std::chrono::milliseconds time) {
         Heard heard;
         for (auto next = std::chrono::steady_clock::now(); time > 0ms; time -= 10ms) {
             for (const auto& user : users) user->Talk(user->Speak(), Rate / 100 * 2);
@@ -203,190 +211,193 @@ protected:
     std::vector<std::unique_ptr<User>> users;
 
 private:
+    User& AddUserWithPitch(double pitch) {
+        constexpr uint64_t FirstRole = 11;  // smaller numbers are for the roles of Performer and strangers
+        return *users.emplace_back(std::make_unique<User>(FirstRole + users.size(), pitch));
+    }
+
     LoopbackMixer m_mixer{ALC_STEREO_SOFT, Rate};
 };
 
-TEST_F(RoomsTest, VoicesComeFromTheirDirectionUntilTheyAreMutedOrLeave) {
-    User &ann = Add(1, 400), &bob = Add(2, 1000);
+TEST_F(RoomsTest, VoicesComeFromTheirDirectionUntilMutedOrGone) {
+    User &ann = AddUser(), &bob = AddUser();
     EnterNearRoom(ann);
     EnterNearRoom(bob);
-    EXPECT_EQ(ann.joined, 0) << "joining must not be reported during the start";
-    RunAndListen(300ms);
-    EXPECT_EQ(ann.joined, 1);
 
     // Bob hears Ann from the right. She hears him from the left, and from farther away.
-    Subscribe(bob, ann.role, FromTheRight, 1);
-    Subscribe(ann, bob.role, FromTheLeft, 5);
-    RunAndListen(800ms);
-    const Heard heard = RunAndListen(300ms);
-    EXPECT_GT(heard.Right(400), 3 * heard.Left(400));
-    EXPECT_GT(heard.Left(1000), 3 * heard.Right(1000));
-    EXPECT_GT(heard.Both(400), 2 * heard.Both(1000));
+    Subscribe(bob, ann.role, FromTheRight);
+    Subscribe(ann, bob.role, FromTheLeft, /*distance=*/5);
+    Run(1100ms);
+    const Heard heard = Listen(300ms);
+    EXPECT_GT(heard.VolumeOnRight(ann.pitch), 3 * heard.VolumeOnLeft(ann.pitch));
+    EXPECT_GT(heard.VolumeOnLeft(bob.pitch), 3 * heard.VolumeOnRight(bob.pitch));
+    EXPECT_GT(heard.Volume(ann.pitch), 2 * heard.Volume(bob.pitch));
 
-    // The listener turns round. The voices stay where they are, even before the client passes on their new
-    // directions. Each array contains the direction in which the listener looks, and the upward direction.
-    const ALfloat back[] = {0, 0, 1, 0, 1, 0}, ahead[] = {0, 0, -1, 0, 1, 0};
-    alListenerfv(AL_ORIENTATION, back);
-    RunAndListen(100ms);
-    const Heard turned = RunAndListen(300ms);
-    EXPECT_GT(turned.Left(400), 3 * turned.Right(400));
-    alListenerfv(AL_ORIENTATION, ahead);
+    // Bob turns round, so Ann is on his left now.
+    const ALfloat backAndUp[] = {0, 0, 1, 0, 1, 0};
+    alListenerfv(AL_ORIENTATION, backAndUp);
+    Run(100ms);
+    const Heard turned = Listen(300ms);
+    EXPECT_GT(turned.VolumeOnLeft(ann.pitch), 3 * turned.VolumeOnRight(ann.pitch));
 
     // Bob mutes his microphone.
-    FUNCTION_OF(bob, rtc_nearroom_mute_microphone)(1);
-    RunAndListen(300ms);
-    EXPECT_LT(RunAndListen(200ms).Both(1000), 0.005);
+    FUNCTION_OF(bob, rtc_nearroom_mute_microphone)(/*isMute=*/1);
+    Run(300ms);
+    EXPECT_LT(Listen(200ms).Volume(bob.pitch), 0.005);
 
     // Ann leaves the room.
     FUNCTION_OF(ann, rtc_nearroom_stop)();
-    RunAndListen(300ms);
-    EXPECT_LT(RunAndListen(200ms).Both(400), 0.001);
+    Run(300ms);
+    EXPECT_LT(Listen(200ms).Volume(ann.pitch), 0.001);
 }
 
 TEST_F(RoomsTest, VoiceFollowsItsSubscriptionWithoutClicks) {
-    // Bend() measures how sharply the waveform bends. `Smooth`: the highest value for a sound without clicks.
-    // For comparison: a 300 Hz tone with an amplitude of 0.27 has 0.0004, a quick fade has up to 0.006, and a
-    // sudden cut up to 0.27.
+    // A click bends the waveform by up to 0.27, and a quick fade by up to 0.006.
     constexpr float Smooth = 0.02f;
-    User &ann = Add(1, 300), &bob = Add(2);
+    User &ann = AddUser(), &bob = AddSilentUser();
     EnterNearRoom(ann);
     EnterNearRoom(bob);
-    RunAndListen(200ms);
+    Run(200ms);
 
     // A position alone is no subscription.
-    MoveVoice(bob, ann.role, FromTheRight, 1);
-    RunAndListen(200ms);
-    EXPECT_EQ(RunAndListen(200ms).Both(300), 0);
+    MoveVoice(bob, ann.role, FromTheRight);
+    Run(200ms);
+    EXPECT_EQ(Listen(200ms).Volume(ann.pitch), 0);
 
     // The voice begins on the right.
-    Subscribe(bob, ann.role, FromTheRight, 1);
-    EXPECT_LT(RunAndListen(700ms).Bend(), Smooth);
+    Subscribe(bob, ann.role, FromTheRight);
+    EXPECT_LT(Listen(700ms).SharpestBend(), Smooth);
 
-    // It moves to the left.
-    MoveVoice(bob, ann.role, FromTheLeft, 1);
-    const Heard near = RunAndListen(800ms);
-    EXPECT_LT(near.Bend(), Smooth);
-    EXPECT_GT(near.Left(300), near.Right(300));
+    // The voice moves to the left.
+    MoveVoice(bob, ann.role, FromTheLeft);
+    const Heard near = Listen(800ms);
+    EXPECT_LT(near.SharpestBend(), Smooth);
+    EXPECT_GT(near.VolumeOnLeft(ann.pitch), near.VolumeOnRight(ann.pitch));
 
-    // It moves away and gets quieter. In a conference, distance doesn't count.
-    MoveVoice(bob, ann.role, FromTheLeft, 40);
-    RunAndListen(800ms);
-    const double far = RunAndListen(200ms).Both(300);
-    EXPECT_LT(far, near.Both(300) / 5);
-    MoveVoice(bob, ann.role, FromTheLeft, 40, ConferenceVolume);
-    RunAndListen(500ms);
-    EXPECT_GT(RunAndListen(200ms).Both(300), 5 * far);
+    // The voice moves away and gets quieter.
+    MoveVoice(bob, ann.role, FromTheLeft, /*distance=*/40);
+    Run(800ms);
+    const double far = Listen(200ms).Volume(ann.pitch);
+    EXPECT_LT(far, near.Volume(ann.pitch) / 5);
+
+    // In a conference, distance doesn't count.
+    MoveVoice(bob, ann.role, FromTheLeft, /*distance=*/40, ConferenceVolume);
+    Run(500ms);
+    EXPECT_GT(Listen(200ms).Volume(ann.pitch), 5 * far);
 
     // Ann mutes her microphone for a moment, and then Bob his speaker.
     for (const auto mute :
          {FUNCTION_OF(ann, rtc_nearroom_mute_microphone), FUNCTION_OF(bob, rtc_nearroom_mute_speaker)}) {
-        mute(1);
-        EXPECT_LT(RunAndListen(200ms).Bend(), Smooth);
-        mute(0);
-        EXPECT_LT(RunAndListen(300ms).Bend(), Smooth);
+        mute(/*isMute=*/1);
+        EXPECT_LT(Listen(200ms).SharpestBend(), Smooth);
+        mute(/*isMute=*/0);
+        EXPECT_LT(Listen(300ms).SharpestBend(), Smooth);
     }
-    EXPECT_GT(RunAndListen(200ms).Both(300), 5 * far) << "the voice must be back";
+    EXPECT_GT(Listen(200ms).Volume(ann.pitch), 5 * far) << "the voice must be back";
 
     // The subscription ends.
     FUNCTION_OF(bob, rtc_nearroom_unsubscribe)(ann.role);
-    EXPECT_LT(RunAndListen(1500ms).Bend(), Smooth);
-    EXPECT_LT(RunAndListen(200ms).Both(300), 0.001);
+    EXPECT_LT(Listen(1500ms).SharpestBend(), Smooth);
+    EXPECT_LT(Listen(200ms).Volume(ann.pitch), 0.001);
 }
 
 TEST_F(RoomsTest, UserEntersOnlyWithAnOwnTokenForTheRoom) {
-    User &ann = Add(1, 400), &eve = Add(3, 900);
-    const std::string first = Token("near-1", Kind::Near, ann.role),
-                      second = Token("near-1", Kind::Near, ann.role);
-
-    // Ann's client has requested two tokens. The first one is valid, too.
-    FUNCTION_OF(ann, rtc_nearroom_start)(nullptr, first.c_str(), "near-1", ann.role, 1);
-    RunAndListen(200ms);
+    User &ann = AddUser(), &eve = AddUser();
+    const std::string annsToken = IssueToken("near-1", Kind::Near, ann.role),
+                      annsSecondToken = IssueToken("near-1", Kind::Near, ann.role);
+    EnterNearRoom(ann, annsToken);
+    Run(200ms);
     EXPECT_EQ(ann.joined, 1);
 
-    // Eve tries other tokens. Neither of the two may hear the other.
     const std::pair<const char*, std::string> cases[] = {
-        {"another user's unused token", second},
-        {"a token for another room", Token("near-2", Kind::Near, eve.role)},
+        {"Ann's unused token", annsSecondToken},
+        {"a token for another room", IssueToken("near-2", Kind::Near, eve.role)},
         {"no token", ""},
     };
     for (const auto& [name, token] : cases) {
         SCOPED_TRACE(name);
-        FUNCTION_OF(eve, rtc_nearroom_start)(nullptr, token.c_str(), "near-1", eve.role, 1);
-        Subscribe(eve, ann.role, FromTheRight, 1);
-        Subscribe(ann, eve.role, FromTheRight, 1);
-        const Heard heard = RunAndListen(300ms);
+        EnterNearRoom(eve, token);
+        // Ann and Eve don't hear each other.
+        Subscribe(eve, ann.role, FromTheRight);
+        Subscribe(ann, eve.role, FromTheRight);
+        const Heard heard = Listen(300ms);
+        EXPECT_LT(heard.Volume(ann.pitch) + heard.Volume(eve.pitch), 0.001);
         EXPECT_EQ(eve.joined, 0);
-        EXPECT_LT(heard.Both(400) + heard.Both(900), 0.001);
     }
 }
 
-TEST_F(RoomsTest, BrokenConnectionIsRestoredAndTheVoiceComesBack) {
-    User &ann = Add(1, 400), &bob = Add(2);
+TEST_F(RoomsTest, VoiceComesBackAfterTheConnectionHasBroken) {
+    User &ann = AddUser(), &bob = AddSilentUser();
     EnterNearRoom(ann);
     EnterNearRoom(bob);
-    Subscribe(bob, ann.role, FromAhead, 1);
-    RunAndListen(800ms);
-    EXPECT_GT(RunAndListen(200ms).Both(400), 0.1);
+    EXPECT_EQ(bob.joined, 0) << "joining must not be reported during the start";
+    Subscribe(bob, ann.role, FromAhead);
+    Run(800ms);
+    EXPECT_GT(Listen(200ms).Volume(ann.pitch), 0.1);
+    EXPECT_EQ(bob.joined, 1);
 
     BreakConnections(server.Options().port);
-    RunAndListen(300ms);
-    EXPECT_LT(RunAndListen(100ms).Both(400), 0.001);
+    Run(300ms);
+    EXPECT_LT(Listen(100ms).Volume(ann.pitch), 0.001);
 
-    RunAndListen(1000ms);
-    EXPECT_GT(RunAndListen(200ms).Both(400), 0.1);
+    Run(1000ms);
+    EXPECT_GT(Listen(200ms).Volume(ann.pitch), 0.1);
     EXPECT_EQ(bob.joined, 1) << "joining must not be reported again";
 }
 
 TEST_F(RoomsTest, ServerAndClientIgnoreDamagedMessages) {
-    User& ann = Add(1);
+    User& ann = AddSilentUser();
     EnterNearRoom(ann);
     constexpr uint64_t Stranger = 2;
-    Subscribe(ann, Stranger, FromAhead, 1);
+    Subscribe(ann, Stranger, FromAhead);
 
-    // A stranger sends damaged messages to the server. Only the greeting is valid: with it, the stranger
-    // joins Ann's room.
+    // The stranger sends damaged messages to the server, before and after joining Ann's room.
     WebSocketClient socket;
-    const std::string greeting =
-        R"({"room":"near-1","role":2,"token":")" + Token("near-1", Kind::Near, Stranger) + "\"}";
     ASSERT_TRUE(socket.Connect(server.Url("/rooms"), std::chrono::steady_clock::now() + 5s));
-    for (const char* message :
-         {"", "{", R"({"room":7})", greeting.c_str(), R"({"hear":{"a":1}})", "[]", "null"})
-        socket.Send(message);
+    for (const char* message : {"", "{", R"({"room":7})"}) socket.Send(message);
+    socket.Send(R"({"room":"near-1","role":2,"token":")" + IssueToken("near-1", Kind::Near, Stranger) +
+                "\"}");
+    for (const char* message : {R"({"hear":{"a":1}})", "[]", "null"}) socket.Send(message);
     for (const std::string& packet : {std::string(), std::string("\xFF"), std::string(5000, 'x')})
-        socket.Send(packet, true);
-    RunAndListen(300ms);
+        socket.Send(packet, /*binary=*/true);
+    Run(300ms);
 
-    // The server sends damaged sounds ("S") and pictures ("P") to Ann's client. The bytes after this letter
-    // are the content.
+    // The server sends damaged sounds and pictures to Ann's client, and then a valid text message.
+    constexpr rooms::Content None{}, Sound = rooms::Content::Sound, Picture = rooms::Content::Picture;
+    const std::pair<rooms::Content, const char*> damaged[] = {
+        {None, ""},
+        {Sound, ""},
+        {Sound, "1234567"},
+        {Picture, "12345678"},
+        {Sound, "12345678\xFF\xFF"},
+        {Picture, "12345678\xFF\xFF\xFF\xFFx"},
+    };
     server.Run([&] {
-        for (const char* bytes :
-             {"", "S", "S1234567", "P12345678", "S12345678\xFF\xFF", "P12345678\xFF\xFF\xFF\xFFx"})
-            rooms->SendToRooms(Kind::Near, rooms::Content(bytes[0]), Stranger,
-                               std::string_view(bytes + (*bytes != 0)));
+        for (const auto& [content, bytes] : damaged) rooms->SendToRooms(Kind::Near, content, Stranger, bytes);
         EXPECT_TRUE(rooms->SendMessage(ann.role, "still there"));
     });
-    RunAndListen(200ms);
-    EXPECT_EQ(ann.heard, "still there");
+    Run(200ms);
+    EXPECT_EQ(ann.lastMessage, "still there");
 }
 
 TEST_F(RoomsTest, CallIsEquallyLoudInBothEarsUntilTheServerClosesIt) {
-    User &ann = Add(1, 400), &bob = Add(2);
+    User &ann = AddUser(), &bob = AddSilentUser();
     EnterCall(ann);
     EnterCall(bob);
-    RunAndListen(700ms);
-    const Heard heard = RunAndListen(200ms);
-    EXPECT_GT(heard.Left(400), 0.1);
-    EXPECT_NEAR(heard.Left(400), heard.Right(400), 0.01);
+    Run(700ms);
+    const Heard heard = Listen(200ms);
+    EXPECT_GT(heard.VolumeOnLeft(ann.pitch), 0.1);
+    EXPECT_NEAR(heard.VolumeOnLeft(ann.pitch), heard.VolumeOnRight(ann.pitch), 0.01);
 
     server.Run([&] { rooms->Close("call"); });
-    RunAndListen(1000ms);
-    EXPECT_LT(RunAndListen(200ms).Both(400), 0.001);
+    Run(1000ms);
+    EXPECT_LT(Listen(200ms).Volume(ann.pitch), 0.001);
 }
 
 TEST_F(RoomsTest, SoundOfManyStrangersTakesLittleMemory) {
-    User& ann = Add(1);
+    User& ann = AddSilentUser();
     EnterCall(ann);
-    RunAndListen(300ms);
+    Run(300ms);
 
     const auto usedMegabytes = [] {
         size_t all = 0, resident = 0;
@@ -394,34 +405,31 @@ TEST_F(RoomsTest, SoundOfManyStrangersTakesLittleMemory) {
         return resident * static_cast<size_t>(sysconf(_SC_PAGESIZE)) >> 20;
     };
     const size_t before = usedMegabytes();
-    // 5000 senders send one packet each. The client would need a decoder for each of them.
-    for (uint64_t first = 0; first < 5000; first += 100) {
+    // 5000 strangers send one packet each, in groups of 100. A decoder for each of them would need far more
+    // than 50 MB.
+    for (uint64_t first = 1000; first < 6000; first += 100) {
         server.Run([&] {
-            for (uint64_t from = first; from < first + 100; ++from)
-                rooms->SendToRooms(Kind::Call, rooms::Content::Sound, 1000 + from, "x");
+            for (uint64_t stranger = first; stranger < first + 100; ++stranger)
+                rooms->SendToRooms(Kind::Call, rooms::Content::Sound, stranger, "x");
         });
-        RunAndListen(10ms);
+        Run(10ms);
     }
     EXPECT_LT(usedMegabytes(), before + 50);
 }
 
-TEST_F(RoomsTest, ResidentEchoesTheCallersVoiceAfterADelay) {
+TEST_F(RoomsTest, ResidentRepeatsTheCallersVoiceAfter1200Milliseconds) {
     constexpr uint64_t Resident = 7;
-    User& ann = Add(1, 400);
-    // The first token for a room also creates the room.
-    const std::string token = Token("call", Kind::Call, ann.role);
+    User& ann = AddUser();
+    EnterCall(ann);
     server.Run([&] { rooms->EnableEcho("call", Resident); });
-    FUNCTION_OF(ann, rtc_phoneroom_start)(nullptr, token.c_str(), "call", ann.role, 1);
-    ann.Talk = FUNCTION_OF(ann, rtc_phoneroom_send_external_audio_sample);
 
-    // The echo comes after 1.2 seconds.
-    EXPECT_EQ(RunAndListen(800ms).Both(400), 0);
-    RunAndListen(900ms);
-    EXPECT_GT(RunAndListen(200ms).Both(400), 0.1);
+    EXPECT_EQ(Listen(800ms).Volume(ann.pitch), 0);
+    Run(900ms);
+    EXPECT_GT(Listen(200ms).Volume(ann.pitch), 0.1);
 }
 
-/// Fixture with the server's own sounds. A fountain 20 metres ahead of the origin sounds with 500 Hz, and the
-/// music of the live show with 800 Hz.
+/// Fixture with the server's own sounds: the tone of a fountain 20 metres ahead of the origin, and that of
+/// the music in the live show.
 class ProgrammeTest : public RoomsTest {
 protected:
     ProgrammeTest() : RoomsTest(Content()) {
@@ -435,17 +443,21 @@ protected:
         std::filesystem::create_directory(folder / "rooms");
         std::ofstream(folder / "rooms/sounds.json")
             << R"([{"file":"Fountain.wav","place":[0,0,20],"near":2,"volume":1}])";
-        WriteTone(folder / "rooms/Fountain.wav", 500);
-        WriteTone(folder / "rooms/Show.wav", 800);
+        WriteTone(folder / "rooms/Fountain.wav", FountainPitch);
+        WriteTone(folder / "rooms/Show.wav", ShowPitch);
         return folder;
     }
+    static constexpr double FountainPitch = 500, ShowPitch = 800;
+    /// Amplitude of the tones that WriteTone() writes.
+    static constexpr float ToneVolume = 0.27f;
     /// Writes a WAV file that contains this tone for a second.
     static void WriteTone(const std::filesystem::path& file, double pitch, int channels = 1,
                           int rate = Rate / 2) {
         std::vector<float> samples;
-        for (int i = 0; i < rate * channels; ++i)
-            samples.push_back(
-                0.27f * static_cast<float>(std::sin(2 * std::numbers::pi * pitch * (i / channels) / rate)));
+        for (int i = 0; i < rate * channels; ++i) {
+            const double time = static_cast<double>(i / channels) / rate;
+            samples.push_back(ToneVolume * static_cast<float>(std::sin(2 * std::numbers::pi * pitch * time)));
+        }
         engine::AudioClip clip("", static_cast<size_t>(rate), channels, rate);
         clip.Write(0, samples);
         std::ofstream(file, std::ios::binary) << clip.ToWav();
@@ -453,33 +465,36 @@ protected:
 };
 
 TEST_F(ProgrammeTest, FountainIsHeardFromItsPlaceWhenSoundsAreEnabled) {
-    User& ann = Add(11);
-    const std::string token = Token("background-1", Kind::Background, ann.role);
-    FUNCTION_OF(ann, rtc_bgroom_set_converter_args)(1, 1);
-    FUNCTION_OF(ann, rtc_bgroom_start)(nullptr, token.c_str(), "background-1", ann.role);
-    // Moves Ann to (0, 0, z), turns her to the right by `turn` degrees, and returns what she hears there.
-    const auto standAndListen = [&](float z, float turn) {
-        FUNCTION_OF(ann, rtc_bgroom_update_bg_sound)(0, 0, z, 0, turn, 0);
-        RunAndListen(1200ms);
-        return RunAndListen(200ms);
+    User& ann = AddSilentUser();
+    const std::string token = IssueToken("background-1", Kind::Background, ann.role);
+    FUNCTION_OF(ann, rtc_bgroom_start)(/*context=*/nullptr, token.c_str(), "background-1", ann.role);
+    // The fountain is 20 metres north of the origin.
+    constexpr float North = 0, East = 90;
+    const auto listenAt = [&](float metresNorth, float direction) {
+        FUNCTION_OF(ann, rtc_bgroom_update_bg_sound)(0, 0, metresNorth, 0, direction, 0);
+        Run(1200ms);
+        return Listen(200ms);
     };
-    EXPECT_EQ(standAndListen(0, 0).Both(500), 0);
 
-    FUNCTION_OF(ann, rtc_bgroom_enable_bgm)(1);
-    const double far = standAndListen(0, 0).Both(500);
+    // The sounds aren't enabled yet.
+    EXPECT_EQ(listenAt(0, North).Volume(FountainPitch), 0);
+
+    FUNCTION_OF(ann, rtc_bgroom_enable_bgm)(/*isEnable=*/1);
+    const double far = listenAt(0, North).Volume(FountainPitch);
     EXPECT_GT(far, 0.01);
-    EXPECT_GT(standAndListen(16, 0).Both(500), 3 * far);
+    EXPECT_GT(listenAt(16, North).Volume(FountainPitch), 3 * far);
 
-    // The fountain is in the north. If Ann looks to the east, it's on her left.
-    const Heard heard = standAndListen(16, 90);
-    EXPECT_GT(heard.Left(500), 2 * heard.Right(500));
+    // If Ann looks to the east, the fountain is on her left.
+    const Heard heard = listenAt(16, East);
+    EXPECT_GT(heard.VolumeOnLeft(FountainPitch), 2 * heard.VolumeOnRight(FountainPitch));
 }
 
-TEST_F(ProgrammeTest, SoundFilesOfAllFormatsKeepTheirPitchAndOtherFilesAreRefused) {
+TEST_F(ProgrammeTest, SoundLoopPlaysEachWavFormatAndRefusesOtherFiles) {
     const std::filesystem::path file = server.Options().contentFolder / "rooms/Other.wav";
     for (const auto& [channels, rate] : {std::pair(1, 48000), {2, 24000}, {2, 44100}, {1, 8000}}) {
         SCOPED_TRACE(rate);
-        WriteTone(file, 500, channels, rate);
+        constexpr double Pitch = 500;
+        WriteTone(file, Pitch, channels, rate);
 
         // Decode 40 packets of 20 ms.
         rooms::SoundLoop loop(file);
@@ -495,8 +510,7 @@ TEST_F(ProgrammeTest, SoundFilesOfAllFormatsKeepTheirPitchAndOtherFilesAreRefuse
         }
         opus_decoder_destroy(decoder);
 
-        // WriteTone() writes an amplitude of 0.27.
-        EXPECT_NEAR(Heard::Of(heard, 500), 0.27, 0.03);
+        EXPECT_NEAR(Heard::MeasureVolume(heard, Pitch), ToneVolume, 0.03);
     }
 
     std::ofstream(file) << "no sound";
@@ -507,11 +521,11 @@ TEST_F(ProgrammeTest, SoundFilesOfAllFormatsKeepTheirPitchAndOtherFilesAreRefuse
 class LiveShowTest : public ProgrammeTest {
 protected:
     LiveShowTest() {
-        const std::string token = Token("live-1", Kind::Live, ann.role);
+        const std::string token = IssueToken("live-1", Kind::Live, ann.role);
         FUNCTION_OF(ann, rtc_liveroom_start)(nullptr, token.c_str(), "live-1", ann.role, 1);
         FUNCTION_OF(ann, rtc_liveroom_set_video_arrival_callback)(OnPicture, Performer, this);
         const auto subscribe = FUNCTION_OF(ann, rtc_liveroom_subscribe_stream_with_position);
-        subscribe(Performer, FromAhead, 0, 1, NormalVolume, 1);
+        subscribe(Performer, FromAhead, /*vertAngle=*/0, /*distance=*/1, NormalVolume, /*mixerVolume=*/1);
     }
     ~LiveShowTest() override { StopShow(); }
 
@@ -545,7 +559,7 @@ protected:
     }
 
     static constexpr uint64_t Performer = rooms::Programme::Performer;
-    User& ann = Add(11);
+    User& ann = AddSilentUser();
     /// Number of frames that have arrived, and the brightest pixel in them, from 0 to 255.
     int frames = 0, brightest = 0;
     /// Whether the client keeps all frames in `kept`. Otherwise it releases them at once.
@@ -553,28 +567,25 @@ protected:
     std::vector<void*> kept;
 };
 
-TEST_F(LiveShowTest, ShowIsHeardAndSeenWithAtMostEightUnreleasedFrames) {
-    RunAndListen(1000ms);
-    EXPECT_GT(RunAndListen(500ms).Both(800), 0.1);
+TEST_F(LiveShowTest, ShowContinuesAfterEightFramesOnlyWhenTheyAreReleased) {
+    Run(1000ms);
     EXPECT_EQ(ann.joined, 1);
-    EXPECT_GT(brightest, 100);
+    EXPECT_GT(Listen(500ms).Volume(ShowPitch), 0.1);
+    EXPECT_GT(brightest, 100) << "the pictures must not be black";
     EXPECT_EQ(FUNCTION_OF(ann, qelb_live_frames)(), 8);
 
-    // When the client has released them, more arrive.
     ReleaseKeptFrames();
     const int before = frames;
-    RunAndListen(500ms);
+    Run(500ms);
     EXPECT_GT(frames, before + 5);
 
     StopShow();
-    RunAndListen(100ms);
+    Run(100ms);
     EXPECT_EQ(FUNCTION_OF(ann, qelb_live_frames)(), 0);
 }
 
-TEST_F(LiveShowTest, FrameWithTooFewColourValuesIsDropped) {
-    StopShow();
-    // There is one colour value for every 2 x 2 pixels. With an odd width or height, the last ones would be
-    // missing.
+TEST_F(LiveShowTest, FrameWithAnOddWidthOrHeightIsDropped) {
+    StopShow();  // so that only the test's own frames arrive
     for (const auto& [width, height] : {std::pair(321, 180), {320, 181}, {1, 2}})
         PushFrames(1, width, height);
     EXPECT_EQ(frames, 0);
@@ -583,20 +594,20 @@ TEST_F(LiveShowTest, FrameWithTooFewColourValuesIsDropped) {
 }
 
 TEST_F(LiveShowTest, ReleasedFramesTakeNoMemory) {
-    StopShow();
+    StopShow();  // so that only the test's own frames arrive
     const auto usedPages = [] {
         long all = 0, resident = 0;
         std::ifstream("/proc/self/statm") >> all >> resident;
         return resident;
     };
 
-    // The address sanitizer keeps the last 256 MB that were freed. Fill them before the measurement begins.
+    // The first frames fill the 256 MB of freed memory that the address sanitizer keeps.
     PushFrames(5000, 320, 180);
     const long before = usedPages();
     PushFrames(10000, 320, 180);
     EXPECT_EQ(frames, 15000);
     EXPECT_EQ(FUNCTION_OF(ann, qelb_live_frames)(), 0);
-    EXPECT_LT(usedPages() - before, 500);
+    EXPECT_LT(usedPages() - before, 500);  // 2 MB
 }
 
 }  // namespace outside::test

@@ -10,7 +10,7 @@
 /// second, so a test can measure how late each beep is heard.
 class VoiceTest : public testing::Test {
 protected:
-    VoiceTest() { voice.Glide({0, 0, 1, 1}); }
+    VoiceTest() { voice.GlideTo({0, 0, 1, 1}); }
 
     /// Sends the next 20 ms of the speaker's sound.
     void Speak() {
@@ -32,10 +32,10 @@ protected:
         for (size_t i = 0; i < samples.size(); ++i) {
             if (std::abs(samples[i]) < 0.1f || now - m_heard < 0.5) continue;
             m_heard = now;
-            delay = std::fmod(now - seconds + static_cast<double>(i) / Rate, 1);
+            beepDelay = std::fmod(now - seconds + static_cast<double>(i) / Rate, 1);
         }
     }
-    void Run(double seconds) { Run(seconds, /*isMixerBlocked=*/false); }
+    void RunSeconds(double seconds) { Run(seconds, /*isMixerBlocked=*/false); }
     /// Blocks the mixer for this many seconds. Afterwards it plays only the last part of what it has missed.
     void RunWithBlockedMixer(double seconds) {
         Run(seconds, /*isMixerBlocked=*/true);
@@ -47,7 +47,7 @@ protected:
     Voice voice;
     double now = 0;
     /// Delay of the last beep that was heard, in seconds.
-    double delay = 0;
+    double beepDelay = 0;
 
 private:
     void Run(double seconds, bool isMixerBlocked) {
@@ -65,14 +65,14 @@ private:
 };
 
 TEST_F(VoiceTest, DelayAfterABlockedMixerShrinksAgain) {
-    Run(10);
-    const double usual = delay;
-    EXPECT_LT(usual, 0.1);
+    RunSeconds(10);
+    const double usualDelay = beepDelay;
+    EXPECT_LT(usualDelay, 0.1);
 
-    RunWithBlockedMixer(0.4);
-    Run(1);
-    EXPECT_GT(delay, usual + 0.1);
+    RunWithBlockedMixer(/*seconds=*/0.4);
+    RunSeconds(1);
+    EXPECT_GT(beepDelay, usualDelay + 0.1);
 
-    Run(15);
-    EXPECT_LT(delay, usual + 0.04);
+    RunSeconds(15);
+    EXPECT_LT(beepDelay, usualDelay + 0.04);
 }

@@ -117,20 +117,19 @@ protected:
 };
 
 TEST_F(CloudPlayerTest, FilmStartsByItselfAndCanBePausedAndSought) {
+    constexpr int32_t Success = 0, NoTexture = 0;
     EXPECT_EQ(CurrentState(), Idle);
     OpenFilm();
-    // 0 is the status for success, and the texture 0 means that there's none yet.
-    EXPECT_EQ(player.Call<int32_t>("createSurfaceForOrbix"), 0);
-    EXPECT_EQ(player.Call<int32_t>("getOesTexForOribx"), 0);
+    EXPECT_EQ(player.Call<int32_t>("createSurfaceForOrbix"), Success);
+    EXPECT_EQ(player.Call<int32_t>("getOesTexForOribx"), NoTexture);
 
+    // The film lasts 2000 ms, is 64 pixels wide, and names its encoder.
     RunUntilFilmPlays();
-
-    // The encoder has written its name into the film.
-    EXPECT_NE(texts.find("x264"), std::string::npos);
     EXPECT_NEAR(static_cast<double>(player.Call<int64_t>("getDuration")), 2000, 50);
     EXPECT_EQ(player.Call<int32_t>("getVideoWidth"), 64);
+    EXPECT_NE(texts.find("x264"), std::string::npos);
     player.Call("updateTexForOrbix");
-    EXPECT_GT(player.Call<int32_t>("getOesTexForOribx"), 0);
+    EXPECT_GT(player.Call<int32_t>("getOesTexForOribx"), NoTexture);
 
     // Pause, and jump to half a second before the end.
     player.Call("pause");
@@ -156,7 +155,7 @@ TEST_F(CloudPlayerTest, FilmStartsByItselfAndCanBePausedAndSought) {
     ExpectNewCodes(infos, {});
 }
 
-TEST_F(CloudPlayerTest, FilmThatIsPausedBeforeItsStartWaitsAndAMissingOneIsAnError) {
+TEST_F(CloudPlayerTest, FilmPausedBeforeItsStartWaitsAndAMissingOneIsAnError) {
     OpenFilm();
     ASSERT_TRUE(RunUntil(Prepared));
 
@@ -177,7 +176,7 @@ TEST_F(CloudPlayerTest, FilmThatIsPausedBeforeItsStartWaitsAndAMissingOneIsAnErr
 }
 
 TEST_F(CloudPlayerTest, SpatialSoundComesFromTheDirectionOfTheScreen) {
-    // Plays the film from its beginning, and returns the right ear's share of the sound, from 0 to 1.
+    // Plays the film's beginning, and returns the right ear's share of the sound, from 0 to 1.
     const auto measureRightShare = [&] {
         player.Call("seekTo", int64_t{0});
         RunFrames(30);
@@ -190,16 +189,14 @@ TEST_F(CloudPlayerTest, SpatialSoundComesFromTheDirectionOfTheScreen) {
             (i % 2 == 0 ? left : right) += std::abs(heard->Samples()[i]);
         return right / (left + right);
     };
+    // The screen is on the right, but the film has its sound on the left.
     OpenFilm();
-    // The screen is on the listener's right.
-    player.Call("setYawAndPitch", 270.0f, 0.0f);
+    player.Call("setYawAndPitch", /*yaw=*/270.0f, /*pitch=*/0.0f);
     ASSERT_TRUE(RunUntil(Started));
-
-    // In the first half of the film, the sound is a tone on the left.
     EXPECT_LT(measureRightShare(), 0.1f);
 
-    // With spatial sound, the direction of the screen decides.
-    player.Call("enableWanos", true);
+    constexpr bool IsSpatial = true;
+    player.Call("enableWanos", IsSpatial);
     EXPECT_GT(measureRightShare(), 0.6f);
 }
 

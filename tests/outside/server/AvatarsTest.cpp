@@ -8,6 +8,7 @@
 #include <nlohmann/json.hpp>
 
 #include <set>
+#include <tuple>
 
 namespace outside {
 
@@ -26,7 +27,7 @@ TEST(Avatars, EveryWordForClothesNamesExistingClothes) {
     }
 }
 
-TEST(Avatars, SentenceCanTakeOffHatOrGlassesButNotHair) {
+TEST(Avatars, SentenceCanRemoveHatAndGlassesButNotHair) {
     struct Case {
         const char *meaning, *sentence;
         /// Whether the avatar has these parts afterwards.
@@ -64,10 +65,11 @@ TEST(Avatars, SentenceWithoutAKnownWordIsRefused) {
     LocalServer server(Shipped);
     AddRoutes(server);
     server.Start();
-    // Sends a sentence for a new avatar, or for changes to `person`.
+    const std::string NewAvatar = "";
+    // `person`: the avatar that the sentence changes, or NewAvatar.
     const auto sendSentence = [&](const std::string& sentence, const std::string& person) {
         json form = {{"username", "7"}, {"query", sentence}};
-        if (!person.empty()) form["json"] = person;
+        if (person != NewAvatar) form["json"] = person;
         const std::string query = form.dump();
         const json body = {
             {"query", query}, {"timestamp", 1}, {"sign", Md5(query + "1" + server.Options().sentenceSalt)}};
@@ -76,14 +78,14 @@ TEST(Avatars, SentenceWithoutAKnownWordIsRefused) {
     };
 
     // "Short hair" makes a new avatar, and "wear a hat" changes it.
-    const json made = sendSentence("短发", "");
+    const json made = sendSentence("短发", NewAvatar);
     ASSERT_EQ(made.at("err_msg"), "success");
     const std::string person = json::parse(made["result"].get<std::string>())["data"]["json"].dump();
     EXPECT_EQ(sendSentence("戴帽子", person).at("err_msg"), "success");
 
     // "The weather is nice today" does neither.
     const std::string weather = "今天天气真好";
-    EXPECT_NE(sendSentence(weather, "").at("err_msg"), "success");
+    EXPECT_NE(sendSentence(weather, NewAvatar).at("err_msg"), "success");
     EXPECT_NE(sendSentence(weather, person).at("err_msg"), "success");
 }
 
@@ -93,17 +95,14 @@ TEST(Avatars, DeeplyNestedJsonIsRefused) {
     AddRoutes(server);
     server.Start();
     const std::string deep = std::string(200'000, '[') + std::string(200'000, ']');
-
-    const std::string photo = R"({"appid":"","format":"","from":"","cmdid":"","logid":)" + deep + "}";
-    EXPECT_EQ(
-        Fetch(server.Url("/meta/open/api/capability/v1/task/face/skeleton/submit/t"), {.body = photo}).status,
-        500);
-
-    const std::string sentence = R"({"query":"","sign":"","timestamp":)" + deep + "}";
-    EXPECT_EQ(Fetch(server.Url("/ostrel/api/v2/pta/one_word2avatar"), {.body = sentence}).status, 500);
-
-    const std::string usageReport = R"({"log_id":"1","module_section":[)" + deep + "]}";
-    EXPECT_EQ(Fetch(server.Url("/ostrel/api/v2/client/sdk/report"), {.body = usageReport}).status, 400);
+    const std::tuple<const char*, std::string, long> cases[] = {
+        {"/meta/open/api/capability/v1/task/face/skeleton/submit/t",
+         R"({"appid":"","format":"","from":"","cmdid":"","logid":)" + deep + "}", 500},
+        {"/ostrel/api/v2/pta/one_word2avatar", R"({"query":"","sign":"","timestamp":)" + deep + "}", 500},
+        {"/ostrel/api/v2/client/sdk/report", R"({"log_id":"1","module_section":[)" + deep + "]}", 400},
+    };
+    for (const auto& [path, body, status] : cases)
+        EXPECT_EQ(Fetch(server.Url(path), {.body = body}).status, status) << path;
 }
 
 TEST(Avatars, PhotoWithAWrongSignatureIsRefused) {
@@ -111,8 +110,9 @@ TEST(Avatars, PhotoWithAWrongSignatureIsRefused) {
     AddRoutes(server);
     server.Start();
     const auto sendPhoto = [&](const std::string& signature) {
+        const std::string photo = "eyJpbWFnZSI6IlVFNUgifQ==";  // {"image":"UE5H"} in Base64
         const json body = {{"appid", "1"}, {"logid", 2},         {"format", "json"},
-                           {"from", "0"},  {"cmdid", signature}, {"data", "eyJpbWFnZSI6IlVFNUgifQ=="}};
+                           {"from", "0"},  {"cmdid", signature}, {"data", photo}};
         const std::string url = server.Url("/meta/open/api/capability/v1/task/face/skeleton/submit/t");
         return json::parse(Fetch(url, {.body = body.dump()}).body).at("err_no");
     };

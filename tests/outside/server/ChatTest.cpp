@@ -16,6 +16,7 @@ namespace outside::world {
 
 using namespace std::string_literals;
 using nlohmann::json;
+using proto::Success;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -50,10 +51,15 @@ public:
         server.Options().accounts->Set(name, "token");
         EXPECT_TRUE(m_socket.Connect(server.Url("/world"), Limit()));
         Send("world_login", {"direct", name, "token", 0, ""});
-        if (Ask("world_get_role_list").data.empty())
-            Ask("world_create_role", {name, 1, 1, 0, json::array(), "", ""});
+        if (Ask("world_get_role_list").data.empty()) CreateRole(name);
         id = std::stoull(Ask("world_get_current_role_id").data);
         GoTo(space);
+    }
+    /// Continues a user's visit over a new connection.
+    Guest(const LocalServer& server, const Guest& interrupted) : id(interrupted.id) {
+        EXPECT_TRUE(m_socket.Connect(server.Url("/world"), Limit()));
+        EXPECT_EQ(Ask("world_resume", {interrupted.resume}).status, Success);
+        TakeEvents();
     }
 
     /// Sends a request and returns the response. `behind`: bytes that follow the request, such as a
@@ -66,33 +72,47 @@ public:
             if (head.value("id", 0) == m_last) return {head.at("status"), data};
         }
     }
-    /// Sends a request that gets no response.
-    void Tell(const std::string& call) { Send(call, json::array()); }
+    void SendWithoutResponse(const std::string& call) { Send(call, json::array()); }
+    /// Sends a request, and returns the message in the response.
     template <typename Message>
     Message Get(const std::string& call, const json& arguments = json::array()) {
         const Reply reply = Ask(call, arguments);
-        EXPECT_EQ(reply.status, 0) << call;
+        EXPECT_EQ(reply.status, Success) << call;
         Message message;
         EXPECT_TRUE(message.ParseFromString(reply.data));
         return message;
     }
 
+    /// Creates a role with this name, and without clothes and a face. Returns the status.
+    int CreateRole(const std::string& name) {
+        constexpr int AnyBody = 1, AnyGender = 1, AnyFace = 0;
+        return Ask("world_create_role", {name, AnyBody, AnyGender, AnyFace, json::array(), "", ""}).status;
+    }
     void GoTo(uint64_t space) {
-        EXPECT_EQ(Ask("world_enter_world_space", {1, space, 0, ""}).status, 0);
+        EXPECT_EQ(Ask("world_enter_world_space", {/*world=*/1, space, /*copy=*/0, ""}).status, Success);
         // After this response, the server sends events about the user's arrival in the space. They come
         // before the response to any later request, so send a request and wait for its response.
         Ask("world_get_current_role_id");
     }
-    int Write(const Guest& to, const std::string& text) {
-        return Ask("world_send_c2c_text_message", {to.id, text}).status;
+    /// Sends a private message. Like the next function, returns the status.
+    int Write(const Guest& to, const std::string& text) { return Write(to.id, text); }
+    int Write(uint64_t role, const std::string& text) {
+        return Ask("world_send_c2c_text_message", {role, text}).status;
     }
     int WriteIn(const char* channel, const std::string& text) {
         return Ask("world_send_channel_text_message", {channel, text}).status;
     }
-    Lines History(uint64_t with, int size = 50, uint64_t before = 0) {
-        return LinesOf(
-            Get<proto::SCMsgPushChatMessageUpd>("world_get_c2c_history_message", {with, size, before}));
+    /// Sends a recording as a private message. `seconds`: its length, as the user's client measures it.
+    Reply SendVoice(uint64_t role, int seconds, const std::string& recording) {
+        return Ask("world_send_c2c_voice_message", {role, "/a.wav", seconds}, recording);
     }
+    /// Returns the latest private messages from and to this role.
+    proto::SCMsgPushChatMessageUpd GetHistory(uint64_t role) {
+        constexpr int MostMessages = 50, BeforeNow = 0;
+        return Get<proto::SCMsgPushChatMessageUpd>("world_get_c2c_history_message",
+                                                   {role, MostMessages, BeforeNow});
+    }
+    Lines History(uint64_t role) { return LinesOf(GetHistory(role)); }
     int CountUnread() {
         return Get<biz::QELUnReadChatMessageCount>("world_get_unread_c2c_message_count").count();
     }
@@ -117,6 +137,8 @@ public:
     /// End of the user's ban in seconds since 1970, as the server has sent it at the last entry into a space.
     /// 0 without a ban.
     int64_t bannedUntil = -1;
+    /// Role ids of those who have left the space. The server reports them only after "world_active_role".
+    std::vector<uint64_t> departed;
 
 private:
     static WebSocketClient::Time Limit() {
@@ -138,6 +160,10 @@ private:
         if (head.value("event", "") == "world" && head.at("type") == Visit::Entered) NoteBan(data);
         if (head.value("event", "") == "world" && head.at("type") == Visit::Interaction)
             m_news.push_back(proto::Parse<proto::SCInteractionUpd>(data)->strcmd());
+        if (head.value("event", "") == "world" && head.at("type") == Visit::NearbyUpd) {
+            const auto nearby = proto::Parse<proto::SCMsgNearbyUpd>(data);
+            for (const auto& gone : nearby->arrdelids()) departed.push_back(gone.nid());
+        }
         return {head, data};
     }
     void Note(int type, const std::string& data) {
@@ -165,17 +191,14 @@ private:
     Lines m_news;
 };
 
-/// Fixture with a running server that has no residents and no messages yet. It refuses the word "Rude" in
-/// messages. Residents, the characters that the server controls, come with Restart().
+/// Fixture with a running server that has no residents and no messages yet. Residents, the characters that
+/// the server controls, come with Restart().
 class ChatTest : public testing::Test {
 protected:
     ChatTest() {
         std::string pattern = testing::TempDir() + "ostrel-chat-XXXXXX";
         folder = mkdtemp(pattern.data());
-        WriteFile(folder / "unsayable.json", R"(["Rude"])");
-        WriteFile(folder / "people.json",
-                  R"({"others":{"says":["Hello, {name}!","Yes.","No."],"greets":["Welcome, {name}!"]}})");
-        Restart(0);
+        Restart();
     }
     ~ChatTest() override {
         server.reset();
@@ -183,7 +206,7 @@ protected:
     }
 
     /// Stops the server, and starts it with the same files: roles, messages and answers.
-    void Restart(int residents) {
+    void Restart(int residents = 0) {
         server.reset();
         server.emplace(ServerOptions{.answersFolder = folder,
                                      .rolesFile = folder / "roles.json",
@@ -197,28 +220,26 @@ protected:
     std::optional<LocalServer> server;
 };
 
-TEST_F(ChatTest, PrivateMessageIsReadOnlyByItsTwoSides) {
+TEST_F(ChatTest, PrivateMessageIsForExactlyOneOtherUser) {
     Guest ann(*server, "Ann"), bob(*server, "Bob"), eve(*server, "Eve");
     bob.TakeEvents();
     eve.TakeEvents();
 
-    EXPECT_EQ(ann.Write(bob, "a secret"), 0);
+    EXPECT_EQ(ann.Write(bob, "a secret"), Success);
 
     EXPECT_THAT(bob.TakeEvents(), ElementsAre("Ann: a secret"));
     EXPECT_THAT(ann.History(bob.id), ElementsAre("Ann: a secret"));
     EXPECT_THAT(eve.TakeEvents(), IsEmpty());
     EXPECT_THAT(eve.History(ann.id), IsEmpty());
 
-    // Eve also can't read channels that she isn't in: one without a name, one that is named like Ann's id,
-    // and the one of another space.
+    // Eve can't read it as a channel's message either: she is in none of these channels.
     for (const std::string& channel : {std::string(), std::to_string(ann.id), std::string(GardenChannel)}) {
-        EXPECT_EQ(eve.Ask("world_get_channel_history_message", {channel, 50, 0}).status,
+        EXPECT_EQ(eve.Ask("world_get_channel_history_message", {channel, /*size=*/50, /*before=*/0}).status,
                   proto::MessageUserNotInChannel)
             << channel;
     }
 
-    // A message to oneself is refused.
-    EXPECT_NE(ann.Write(ann, "to myself"), 0);
+    EXPECT_NE(ann.Write(ann, "to myself"), Success);
 }
 
 TEST_F(ChatTest, GoingToAnotherSpaceChangesTheSpaceChannel) {
@@ -231,28 +252,27 @@ TEST_F(ChatTest, GoingToAnotherSpaceChangesTheSpaceChannel) {
 
     // Ann can't write in the square's channel any more, and doesn't get its messages.
     EXPECT_EQ(ann.WriteIn(SquareChannel, "still here?"), proto::MessageUserNotInChannel);
-    EXPECT_EQ(bob.WriteIn(SquareChannel, "hello, square"), 0);
-    EXPECT_EQ(bob.WriteIn(World, "hello, world"), 0);
+    EXPECT_EQ(bob.WriteIn(SquareChannel, "hello, square"), Success);
+    EXPECT_EQ(bob.WriteIn(World, "hello, world"), Success);
     EXPECT_THAT(ann.TakeEvents(), ElementsAre("Bob: hello, world"));
     EXPECT_THAT(bob.TakeEvents(), ElementsAre("Bob: hello, square", "Bob: hello, world"));
 }
 
-TEST_F(ChatTest, LeavingTheWorldChannelLastsUntilTheNextSpace) {
-    Guest ann(*server, "Ann"), bob(*server, "Bob");
-    ann.GoTo(Garden);
+TEST_F(ChatTest, UserWhoLeftTheWorldChannelIsInItAgainInTheNextSpace) {
+    Guest ann(*server, "Ann", Garden), bob(*server, "Bob");
     ann.TakeEvents();
 
-    // Ann leaves the world's channel, and doesn't get Bob's message.
-    EXPECT_EQ(ann.Ask("world_leave_channel", {World}).status, 0);
-    EXPECT_EQ(bob.WriteIn(World, "anybody?"), 0);
+    EXPECT_EQ(ann.Ask("world_leave_channel", {World}).status, Success);
+    EXPECT_EQ(bob.WriteIn(World, "anybody?"), Success);
     EXPECT_THAT(ann.TakeEvents(), ElementsAre("leaves world"));
 
-    // In the next space, she is in the world's channel again.
     ann.GoTo(Square);
     EXPECT_THAT(ann.TakeEvents(), ElementsAre("leaves space-102", "enters world", "enters space-101"));
     const auto list = ann.Get<proto::SCMsgPullChannelListRes>("world_get_channel_list");
     ASSERT_EQ(list.channels_size(), 2);
     EXPECT_EQ(list.channels(0).channelid(), World);
+
+    // Only the world's channel is a system channel.
     EXPECT_EQ(ann.Get<proto::SCMsgPullSystemChannelListRes>("world_get_system_channel_list").channels_size(),
               1);
 }
@@ -273,9 +293,10 @@ TEST_F(ChatTest, MessageTextIsLimitedAndCleaned) {
         Lines delivered = {};
     };
     const Case cases[] = {
-        {"500 characters", repeatCharacter(500), 0, {"Ann: " + repeatCharacter(500)}},
+        {"500 characters", repeatCharacter(500), Success, {"Ann: " + repeatCharacter(500)}},
         {"501 characters", repeatCharacter(501), proto::MessageNotSupport},
-        {"control characters", "two\r\nlines\u202E\x7F", 0, {"Ann: two  lines "}},
+        // Each control character becomes a space. The mark for the writing direction, U+202E, is removed.
+        {"control characters", "two\r\nlines\u202E\x7F", Success, {"Ann: two  lines "}},
         {"no text", "", proto::MessageChatEmpty},
         {"space, line break, tab and wide space", " \n\t　", proto::MessageChatEmpty},
         {"word joiner", "\u2060", proto::MessageChatEmpty},
@@ -299,10 +320,11 @@ TEST_F(ChatTest, MessageWithProhibitedWordIsNotDelivered) {
             .issensitive();
     };
 
-    // The fixture's unsayable.json has the word "Rude". Upper and lower case don't matter.
+    // Upper and lower case don't matter.
+    WriteFile(folder / "unsayable.json", R"(["Rude"])");
     EXPECT_TRUE(sendAndIsProhibited("how rUDe!"));
 
-    // An edited list applies at once, and also to parts of words.
+    // The edited list applies at once, and also to parts of words.
     WriteFile(folder / "unsayable.json", R"(["other"])");
     EXPECT_FALSE(sendAndIsProhibited("how rude!"));
     EXPECT_TRUE(sendAndIsProhibited("another"));
@@ -312,29 +334,29 @@ TEST_F(ChatTest, MessageWithProhibitedWordIsNotDelivered) {
 
 TEST_F(ChatTest, RichTextMessageKeepsItsMarkup) {
     Guest ann(*server, "Ann"), bob(*server, "Bob");
-    EXPECT_EQ(ann.Ask("world_send_c2c_rich_text_message", {bob.id, "<b>bold</b>"}).status, 0);
-    const auto list =
-        bob.Get<proto::SCMsgPushChatMessageUpd>("world_get_c2c_history_message", {ann.id, 1, 0});
+    EXPECT_EQ(ann.Ask("world_send_c2c_rich_text_message", {bob.id, "<b>bold</b>"}).status, Success);
+    const auto list = bob.GetHistory(ann.id);
+    ASSERT_EQ(list.messages_size(), 1);
     EXPECT_EQ(list.messages(0).contenttype(), proto::EnumMessageContentType_RTF);
     EXPECT_EQ(list.messages(0).richtext(), "<b>bold</b>");
 }
 
 TEST_F(ChatTest, BannedUserCanWriteOnlyPrivateMessages) {
     Guest ann(*server, "Ann"), bob(*server, "Bob");
-    EXPECT_EQ(ann.WriteIn(World, "hello"), 0);
+    EXPECT_EQ(ann.WriteIn(World, "hello"), Success);
 
-    // Ann's client has found prohibited words in her messages, and asks for the ban itself.
-    EXPECT_EQ(ann.Ask("world_chat_forbid", {"words"}).status, 0);
+    // Ann has said prohibited words, so her client asks for the ban.
+    EXPECT_EQ(ann.Ask("world_chat_forbid", {"words"}).status, Success);
     for (const char* channel : {World, SquareChannel})
         EXPECT_EQ(ann.WriteIn(channel, "hello"), proto::MessageUserAlreadyNoSpeaking) << channel;
-    EXPECT_EQ(ann.Write(bob, "they don't hear me"), 0);
+    EXPECT_EQ(ann.Write(bob, "they don't hear me"), Success);
+    EXPECT_EQ(bob.WriteIn(World, "hello"), Success);
 
-    // The end of the ban is sent when she arrives in the next space.
+    // Users learn the end of their ban when they enter a space.
     EXPECT_EQ(ann.bannedUntil, 0);
     ann.GoTo(Garden);
-    EXPECT_GT(ann.bannedUntil, static_cast<int64_t>(UtcMilliseconds() / 1000));
-
-    EXPECT_EQ(bob.WriteIn(World, "hello"), 0);
+    const auto now = static_cast<int64_t>(UtcMilliseconds() / 1000);
+    EXPECT_GT(ann.bannedUntil, now);
 }
 
 /// A WAV file with two bytes of sound, "ah", after another part of the file ("LIST"). The size of each part
@@ -356,24 +378,22 @@ TEST_F(ChatTest, UnusableVoiceMessageIsRefused) {
         {"longer than 60 s", 61, WavWithTwoParts},
     };
     for (const auto& [name, seconds, recording] : cases) {
-        EXPECT_EQ(ann.Ask("world_send_c2c_voice_message", {bob.id, "/a.wav", seconds}, recording).status,
-                  proto::VoiceTypeNotSupport)
-            << name;
+        EXPECT_EQ(ann.SendVoice(bob.id, seconds, recording).status, proto::VoiceTypeNotSupport) << name;
     }
     EXPECT_THAT(bob.History(ann.id), IsEmpty());
 }
 
-TEST_F(ChatTest, VoiceMessageIsServedWithoutAccessToOtherFiles) {
+TEST_F(ChatTest, VoiceMessageCanBeFetchedButOtherFilesAreProtected) {
     Guest ann(*server, "Ann"), bob(*server, "Bob");
-    EXPECT_EQ(ann.Write(bob, "this creates messages.txt"), 0);
 
-    const auto sent = ann.Ask("world_send_c2c_voice_message", {bob.id, "/a.wav", 3}, WavWithTwoParts);
+    const auto sent = ann.SendVoice(bob.id, /*seconds=*/3, WavWithTwoParts);
     biz::QELSendChatMessageRes answer;
     EXPECT_TRUE(answer.ParseFromString(sent.data));
-    EXPECT_EQ(answer.localpath(), "/a.wav");
+    EXPECT_EQ(answer.localpath(), "/a.wav");  // the file on Ann's device
     EXPECT_EQ(Fetch(answer.voiceurl()).body, WavWithTwoParts);
 
-    // The file with all messages is in the folder above the recordings.
+    // All messages are in a file above the folder with the recordings.
+    ASSERT_TRUE(std::filesystem::exists(folder / "messages.txt"));
     EXPECT_EQ(Fetch(server->Url("/voices/../messages.txt")).status, 404);
     EXPECT_EQ(std::filesystem::status(folder / "messages").permissions(), std::filesystem::perms::owner_all);
 }
@@ -381,39 +401,35 @@ TEST_F(ChatTest, VoiceMessageIsServedWithoutAccessToOtherFiles) {
 TEST_F(ChatTest, UnreadMessagesSurviveACrashAndRestarts) {
     {
         Guest ann(*server, "Ann"), bob(*server, "Bob");
-        for (const char* text : {"1", "2", "3", "4"}) EXPECT_EQ(ann.Write(bob, text), 0);
+        for (const char* text : {"1", "2", "3", "4"}) EXPECT_EQ(ann.Write(bob, text), Success);
 
         // Bob reads "3", which he names by its id, and all messages up to the time of "1".
-        const auto list =
-            bob.Get<proto::SCMsgPushChatMessageUpd>("world_get_c2c_history_message", {ann.id, 50, 0});
+        const auto list = bob.GetHistory(ann.id);
         bob.Ask("world_mark_c2c_message_as_read_by_ids", {ann.id, {list.messages(2).id()}});
         bob.Ask("world_mark_c2c_message_as_read_by_timestamp", {ann.id, list.messages(0).timestamp()});
         EXPECT_EQ(bob.CountUnread(), 2);
 
-        ann.Ask("world_send_c2c_voice_message", {bob.id, "/a.wav", 3}, WavWithTwoParts);
+        ann.SendVoice(bob.id, /*seconds=*/3, WavWithTwoParts);
     }
 
     // The server's machine crashed while a message was being written to the file.
     AppendToFile(folder / "messages.txt", "\nCAEQAhgBIAEo");
 
-    // The second restart shows that the message which was written after the damaged line is kept, too.
-    for (int run = 0; run < 2; ++run) {
-        Restart(0);
+    // After each restart, Ann writes another message.
+    for (int earlierRestarts : {0, 1}) {
+        Restart();
         Guest bob(*server, "Bob"), ann(*server, "Ann");
-        // "2", "4" and the voice message, and in the second run also "later" from the first one.
-        EXPECT_EQ(bob.CountUnread(), 3 + run);
-        EXPECT_EQ(ann.Write(bob, "later"), 0);
+        EXPECT_EQ(bob.CountUnread(), 3 + earlierRestarts);
+        EXPECT_EQ(ann.Write(bob, "later"), Success);
 
-        // The voice message comes after the four texts. Its line ends with its length, the digit 3.
-        const std::string voice = bob.History(ann.id)[4].substr(std::string("Ann: ").size());
-        const std::string address = voice.substr(0, voice.size() - 1);
-        EXPECT_EQ(Fetch(address).body, WavWithTwoParts);
+        // The voice message comes after the four texts.
+        const std::string recording = bob.GetHistory(ann.id).messages(4).simpletext();
+        EXPECT_EQ(Fetch(recording).body, WavWithTwoParts);
 
         bob.TakeEvents();
-        bob.Tell("world_pull_c2c_offline_message");
-        const Lines later(1 + run, "Ann: later");
-        Lines unread = {"Ann: 2", "Ann: 4", "Ann: " + voice};
-        unread.insert(unread.end(), later.begin(), later.end());
+        bob.SendWithoutResponse("world_pull_c2c_offline_message");
+        Lines unread = {"Ann: 2", "Ann: 4", "Ann: " + recording + "3", "Ann: later"};
+        if (earlierRestarts == 1) unread.push_back("Ann: later");
         EXPECT_EQ(bob.TakeEvents(), unread);
     }
 }
@@ -429,7 +445,7 @@ TEST_F(ChatTest, NewRoleGetsAnUnusedIdAfterTheRolesFileIsLost) {
 
     server.reset();
     std::filesystem::remove(folder / "roles.json");
-    Restart(0);
+    Restart();
 
     EXPECT_GT(Guest(*server, "Eve").id, highestId);
 }
@@ -440,7 +456,7 @@ int ChangeName(Guest& guest, const json& name) {
         .status;
 }
 
-TEST_F(ChatTest, NameStaysUntilAFreeAndValidOneIsChosen) {
+TEST_F(ChatTest, OnlyAFreeAndValidNameIsAccepted) {
     Guest ann(*server, "Ann"), bob(*server, "Bob");
     bob.TakeEvents();
 
@@ -459,16 +475,14 @@ TEST_F(ChatTest, NameStaysUntilAFreeAndValidOneIsChosen) {
     };
     for (const auto& [what, name] : cases) {
         EXPECT_EQ(ann.Ask("world_check_role_name", {name}).status, proto::NAME_CHECK_ERR) << what;
-        EXPECT_EQ(ann.Ask("world_create_role", {name, 1, 1, 0, json::array(), "", ""}).status,
-                  proto::NAME_CHECK_ERR)
-            << what;
+        EXPECT_EQ(ann.CreateRole(name), proto::NAME_CHECK_ERR) << what;
         EXPECT_EQ(ChangeName(ann, name), proto::NAME_CHECK_ERR) << what;
     }
 
-    // Null changes nothing. Twelve letters are allowed.
-    EXPECT_EQ(ChangeName(ann, nullptr), 0);
+    // Null keeps the name.
+    EXPECT_EQ(ChangeName(ann, nullptr), Success);
     ann.Write(bob, "it's me");
-    EXPECT_EQ(ChangeName(ann, "twelveletter"), 0);
+    EXPECT_EQ(ChangeName(ann, "twelveletter"), Success);
     ann.Write(bob, "still me");
     EXPECT_THAT(bob.TakeEvents(), ElementsAre("Ann: it's me", "twelveletter: still me"));
 }
@@ -477,40 +491,36 @@ TEST_F(ChatTest, ExistingNameStaysValidEvenIfItWouldBeRefusedNow) {
     uint64_t id = 0;
     {
         Guest ann(*server, "Ann");
-        EXPECT_EQ(ChangeName(ann, "twelveletter"), 0);
+        EXPECT_EQ(ChangeName(ann, "twelveletter"), Success);
         id = ann.id;
     }
 
-    // Put a name into the file that the server refuses for new roles, because of its first character.
+    // Give Ann's role a name that no new role can have, because its first character is invisible.
     server.reset();
     std::string roles = ReadFile(folder / "roles.json");
     WriteFile(folder / "roles.json", roles.replace(roles.find("twelveletter"), 12, "\u202Eold"));
-    Restart(0);
+    Restart();
 
-    Guest later(*server, "Ann");
-    EXPECT_EQ(later.id, id);
-    EXPECT_EQ(ChangeName(later, "\u202Eold"), 0);
+    Guest ann(*server, "Ann");
+    EXPECT_EQ(ann.id, id);
+    EXPECT_EQ(ChangeName(ann, "\u202Eold"), Success);
 }
 
 TEST_F(ChatTest, SecondSignInReplacesTheFirst) {
     Guest bob(*server, "Bob");
     uint64_t annsFirstRole = 0;
     {
-        // Ann has two roles. When she signs in, she plays the first one.
         Guest ann(*server, "Ann");
-        EXPECT_EQ(ann.Ask("world_create_role", {"Anna", 1, 1, 0, json::array(), "", ""}).status, 0);
+        EXPECT_EQ(ann.CreateRole("Anna"), Success);
         annsFirstRole = ann.id;
     }
-    const auto writeToAnn = [&] {
-        return bob.Ask("world_send_c2c_text_message", {annsFirstRole, "hello"}).status;
-    };
-    // While Ann is offline, the message is accepted, too.
-    EXPECT_EQ(writeToAnn(), 0);
+    const auto writeToAnn = [&] { return bob.Write(annsFirstRole, "hello"); };
+    EXPECT_EQ(writeToAnn(), Success) << "messages must be accepted while she is offline";
 
+    // Users sign in with their first role.
     Guest phone(*server, "Ann");
     phone.TakeEvents();
     {
-        // Ann signs in on a second device. This signs out the phone, and only the new device gets messages.
         Guest desktop(*server, "Ann");
         EXPECT_EQ(phone.AwaitEvent(), "$replace_logout");
         desktop.TakeEvents();
@@ -518,63 +528,42 @@ TEST_F(ChatTest, SecondSignInReplacesTheFirst) {
         EXPECT_THAT(desktop.TakeEvents(), ElementsAre("Bob: hello"));
     }
 
-    // The phone stays signed out, even when the second device is offline again.
-    EXPECT_NE(phone.Ask("world_get_role_list").status, 0);
-    EXPECT_EQ(writeToAnn(), 0);
+    // The phone stays signed out, even when the desktop is offline again.
+    EXPECT_NE(phone.Ask("world_get_role_list").status, Success);
+    EXPECT_EQ(writeToAnn(), Success);
 }
 
 TEST_F(ChatTest, ResumedVisitLearnsWhoHasLeftAndClosesTheOldConnection) {
     Guest ann(*server, "Ann"), bob(*server, "Bob");
-    // From now on, Ann's client gets all changes in her space.
-    ann.Ask("world_active_role");
-    // On a connection that has silently broken, Ann wouldn't hear of this.
+    ann.Ask("world_active_role");  // from now on, her client knows who is near her
     bob.GoTo(Garden);
 
-    {
-        // Ann's client continues her visit on a new connection.
-        const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-        std::string answer;
-        WebSocketClient newConnection;
-        ASSERT_TRUE(newConnection.Connect(server->Url("/world"), limit));
-        newConnection.Send(json{{"id", 1}, {"call", "world_resume"}, {"args", {ann.resume}}}.dump());
-        ASSERT_TRUE(newConnection.Receive(answer, limit));
-
-        // Skip other messages until the list of changes arrives. It says that Bob has left.
-        const auto hasNearbyChanges = [&] {
-            const json head = json::parse(answer.substr(0, answer.find('\n')));
-            return head.value("event", "") == "world" && head.at("type") == Visit::NearbyUpd;
-        };
-        while (!hasNearbyChanges()) ASSERT_TRUE(newConnection.Receive(answer, limit));
-        const auto nearby = proto::Parse<proto::SCMsgNearbyUpd>(answer.substr(answer.find('\n') + 1));
-        ASSERT_EQ(nearby->arrdelids_size(), 1);
-        EXPECT_EQ(nearby->arrdelids(0).nid(), bob.id);
-    }
+    const Guest resumed(*server, /*interrupted=*/ann);
+    EXPECT_THAT(resumed.departed, ElementsAre(bob.id));
 
     EXPECT_THROW(ann.Ask("world_get_role_list"), std::runtime_error) << "the old connection must be closed";
 }
 
-TEST_F(ChatTest, ResidentsAnswerOnceToSeveralQuickMessages) {
-    Restart(2);
+TEST_F(ChatTest, ResidentsAnswerQuickMessagesOnceAndGreetUsersInTheirSpace) {
+    WriteFile(folder / "people.json",
+              R"({"others":{"says":["Hello, {name}!","Yes.","No."],"greets":["Welcome, {name}!"]}})");
+    Restart(/*residents=*/2);
+    constexpr uint64_t FirstResident = 100'001;
     Guest ann(*server, "Ann");
     ann.TakeEvents();
-    constexpr uint64_t FirstResident = 100'001;
-    const auto writeToResident = [&] {
-        return ann.Ask("world_send_c2c_text_message", {FirstResident, "hi"}).status;
-    };
 
-    // The answers are the sentences under "says" in the fixture's people.json. After the first one comes the
-    // second, so there was no other answer in between.
-    for (int i = 0; i < 300; ++i) ASSERT_EQ(writeToResident(), 0);
+    // All quick messages get the first answer, so the next message gets the second one.
+    for (int i = 0; i < 300; ++i) ASSERT_EQ(ann.Write(FirstResident, "hi"), Success);
     EXPECT_EQ(ann.AwaitEvent(), "阿澈: Hello, Ann!");
-    writeToResident();
+    ann.Write(FirstResident, "hi");
     EXPECT_EQ(ann.AwaitEvent(), "阿澈: Yes.");
 
     // A recording of three seconds is answered with one of the same length.
-    ann.Ask("world_send_c2c_voice_message", {FirstResident, "/a.wav", 3}, "RIFF....WAVEdata\2\0\0\0ah"s);
+    ann.SendVoice(FirstResident, /*seconds=*/3, WavWithTwoParts);
     EXPECT_THAT(ann.AwaitEvent(), testing::EndsWith(".wav3"));
 
-    // In the space's channel, a resident greets the user.
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(ann.WriteIn(SquareChannel, "good evening"), 0);
+    // One greeting answers all messages in the space's channel.
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(ann.WriteIn(SquareChannel, "good evening"), Success);
     EXPECT_THAT(ann.TakeEvents(), ElementsAre("Ann: good evening", "Ann: good evening", "Ann: good evening"));
     EXPECT_THAT(ann.AwaitEvent(), testing::EndsWith(": Welcome, Ann!"));
 }
@@ -587,38 +576,42 @@ uint64_t AddMessage(Messages& messages, uint64_t from, uint64_t to) {
     return messages.Add(message).id();
 }
 
-/// Adds 30 messages between the roles 1 and 2, in turn from each side. After each of them comes one from role
-/// 1 to role 3.
-void AddTwoConversations(Messages& messages) {
+/// Adds 30 messages between the roles 1 and 2, in turn from each side, and returns their ids. After each of
+/// them comes one from role 1 to role 3.
+std::vector<uint64_t> AddTwoConversations(Messages& messages) {
+    std::vector<uint64_t> ids;
     for (int i = 0; i < 30; ++i) {
         const uint64_t from = i % 2 ? 1 : 2, to = i % 2 ? 2 : 1;
-        AddMessage(messages, from, to);
+        ids.push_back(AddMessage(messages, from, to));
         AddMessage(messages, 1, 3);
     }
+    return ids;
 }
 
 TEST(Messages, PagesContainEachMessageOfAConversationOnce) {
     Messages messages;
-    AddTwoConversations(messages);
+    std::vector<uint64_t> expected = AddTwoConversations(messages);
 
-    // Read pages of seven messages, from the newest to the oldest.
+    // Read the messages between the roles 1 and 2 in pages of seven, from the newest to the oldest.
     std::vector<uint64_t> ids;
     for (uint64_t before = 0;;) {
-        const Messages::Page page = messages.PrivateMessages(2, 1, 7, before);
+        const Messages::Page page = messages.PrivateMessages(2, 1, /*most=*/7, before);
         if (page.empty()) break;
         before = page.front()->timestamp();
         for (size_t i = page.size(); i-- > 0;) ids.push_back(page[i]->id());
     }
 
-    EXPECT_EQ(ids.size(), 30u);
-    EXPECT_TRUE(std::ranges::is_sorted(ids, std::greater<>()));
+    std::ranges::reverse(expected);
+    EXPECT_EQ(ids, expected);
 }
 
 TEST(Messages, UnreadMessagesAreTheNewestOfAllSenders) {
     Messages messages;
     AddTwoConversations(messages);
-    const uint64_t newest[] = {AddMessage(messages, 1, 3), AddMessage(messages, 2, 3)};
-    EXPECT_TRUE(std::ranges::equal(messages.UnreadMessages(3, 2), newest, {}, &proto::ChatMessage::id));
+    const uint64_t newest[] = {AddMessage(messages, /*from=*/1, /*to=*/3),
+                               AddMessage(messages, /*from=*/2, /*to=*/3)};
+    const Messages::Page unread = messages.UnreadMessages(/*reader=*/3, /*most=*/2);
+    EXPECT_TRUE(std::ranges::equal(unread, newest, {}, &proto::ChatMessage::id));
 }
 
 }  // namespace

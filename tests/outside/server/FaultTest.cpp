@@ -30,6 +30,7 @@ const Case kCases[] = {
     {"cut", {.cutAfter = 3}, "", CURLE_PARTIAL_FILE, 200, "012"},
     {"cut before the body", {.cutAfter = 0}, "", CURLE_PARTIAL_FILE, 200, ""},
     {"stalled", {.stallAfter = 3}, "", CURLE_OPERATION_TIMEDOUT, 200, "012"},
+    // `lengthError` changes the announced length. The client reads no more bytes than that.
     {"longer than told", {.lengthError = -4}, "", CURLE_OK, 200, "012345", "Content-Length: 6"},
     {"shorter than told",
      {.lengthError = 4},
@@ -38,6 +39,7 @@ const Case kCases[] = {
      200,
      "0123456789",
      "Content-Length: 14"},
+    // The lowest bit of each byte is wrong.
     {"other bytes", {.otherBytes = true}, "", CURLE_OK, 200, "1032547698"},
     {"range", {}, "3-6", CURLE_OK, 206, "3456", "Content-Range: bytes 3-6/10"},
     {"rest", {}, "7-", CURLE_OK, 206, "789", "Content-Range: bytes 7-9/10"},
@@ -45,6 +47,7 @@ const Case kCases[] = {
     {"range beyond the end", {}, "10-", CURLE_OK, 416, "", "Content-Range: bytes */10"},
     {"range ignored", {.ignoreRange = true}, "3-6", CURLE_OK, 200, "0123456789", "Content-Length: 10"},
     {"range starts later", {.shiftRange = 2}, "3-6", CURLE_OK, 206, "56", "Content-Range: bytes 5-6/10"},
+    // The range can't begin before the first byte.
     {"range starts earlier", {.shiftRange = -9}, "3-6", CURLE_OK, 206, "0123456", "bytes 0-6/10"},
     {"late and cut in a range", {.late = 60ms, .cutAfter = 1}, "3-", CURLE_PARTIAL_FILE, 206, "3"},
 };
@@ -64,7 +67,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Faults, FaultChangesOneResponseAndThenThePathWorksAgain) {
+TEST_F(Faults, EachFaultChangesOneResponse) {
     for (bool secure : {false, true}) {
         std::string url = secure ? server.SecureUrl("/digits") : server.Url("/digits");
         Client client;
@@ -73,10 +76,11 @@ TEST_F(Faults, FaultChangesOneResponseAndThenThePathWorksAgain) {
             test.fault.times = 1;
             server.AddFault("/digits", test.fault);
 
-            // In milliseconds. Don't wait long for a response that never comes.
-            long patience = test.outcome == CURLE_OPERATION_TIMEDOUT ? 150 : 5000;
-            Response response = client.Fetch(
-                url, {.range = test.range, .authority = server.AuthorityFile(), .milliseconds = patience});
+            // Don't wait long for a response that never comes.
+            long timeoutInMilliseconds = test.outcome == CURLE_OPERATION_TIMEDOUT ? 150 : 5000;
+            Response response = client.Fetch(url, {.range = test.range,
+                                                   .authority = server.AuthorityFile(),
+                                                   .milliseconds = timeoutInMilliseconds});
 
             // Newer versions of libcurl report this error if TLS ends without a closing message.
             if (secure && response.outcome == CURLE_RECV_ERROR) response.outcome = CURLE_PARTIAL_FILE;
@@ -86,21 +90,20 @@ TEST_F(Faults, FaultChangesOneResponseAndThenThePathWorksAgain) {
             EXPECT_NE(response.headers.find(test.header), std::string::npos) << response.headers;
             EXPECT_GE(response.seconds, std::chrono::duration<double>(test.fault.late).count());
 
-            // The next request on the same path meets no fault.
+            // The next request is answered as usual.
             EXPECT_EQ(client.Fetch(url, {.authority = server.AuthorityFile()}).body, "0123456789");
         }
     }
 }
 
-TEST_F(Faults, FaultsOfTheLongestMatchingPatternComeFirstAndInOrder) {
+TEST_F(Faults, FaultsOfTheLongestMatchingPathComeFirstAndInOrder) {
     server.AddFault("/dig*", {.times = 2, .status = 500});
-    server.AddFault("/dig*", {.times = 1, .cutAfter = 4});
+    server.AddFault("/dig*", {.times = 1, .status = 503});
     server.AddFault("*", {.status = 404});
 
-    // The fault "cutAfter" breaks off the body of a response with status 200.
     std::vector<long> statuses;
     for (int i = 0; i < 4; ++i) statuses.push_back(Fetch(server.Url("/digits")).status);
-    EXPECT_EQ(statuses, (std::vector<long>{500, 500, 200, 404}));
+    EXPECT_EQ(statuses, (std::vector<long>{500, 500, 503, 404}));
 
     server.ClearFaults();
     EXPECT_EQ(Fetch(server.Url("/digits")).status, 200);

@@ -6,6 +6,7 @@
 
 namespace outside::world {
 
+using proto::Success;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -44,16 +45,18 @@ protected:
         throw std::invalid_argument(name);
     }
 
-    // The next three functions return the status that the client gets: 0 for success, or why nothing changed.
+    // The next three functions return the status that the client gets: Success, or why nothing changed.
 
     int SendRequest(const std::string& from, const std::string& to) {
         int result = -1;
         town->friendships.RequestFriendship(Find(from), Find(to), [&](int status) { result = status; });
         return result;
     }
-    int AnswerRequest(const std::string& from, const std::string& to, bool accepts) {
+    /// Lets `name` answer the request of `asker`. `accepts`: Accept or Refuse.
+    int AnswerRequest(const std::string& name, const std::string& asker, bool accepts) {
         int result = -1;
-        town->friendships.AnswerRequest(Find(from), Find(to), accepts, [&](int status) { result = status; });
+        town->friendships.AnswerRequest(Find(name), Find(asker), accepts,
+                                        [&](int status) { result = status; });
         return result;
     }
     int EndFriendship(const std::string& one, const std::string& other) {
@@ -62,6 +65,10 @@ protected:
         return result;
     }
 
+    void MakeFriends(const std::string& one, const std::string& other) {
+        SendRequest(one, other);
+        AnswerRequest(other, one, Accept);
+    }
     std::vector<std::string> FriendsOf(const std::string& name) {
         std::vector<std::string> names;
         const auto list = town->friendships.FriendsOf(Find(name));
@@ -93,6 +100,8 @@ protected:
         ResidentFriendships(*town).Update();
     }
 
+    static constexpr bool Accept = true, Refuse = false;
+    /// The result of RequestStatus() if there is no request.
     static constexpr int NoRequest = -1;
     std::filesystem::path folder;
     std::optional<Town> town;
@@ -100,46 +109,43 @@ protected:
     uint64_t bob = 0;
 };
 
-TEST_F(FriendsTest, RequestIsRefusedRepeatedAndAcceptedByARequestInReturn) {
+TEST_F(FriendsTest, RefusedRequestCanBeRepeatedAndAcceptedByAskingBack) {
     // Ann asks twice, but Bob sees one request. He refuses it, and can't accept it any more.
-    EXPECT_EQ(SendRequest("Ann", "Bob"), 0);
-    EXPECT_EQ(SendRequest("Ann", "Bob"), 0);
+    EXPECT_EQ(SendRequest("Ann", "Bob"), Success);
+    EXPECT_EQ(SendRequest("Ann", "Bob"), Success);
     EXPECT_THAT(RequestsTo("Bob"), ElementsAre("Ann"));
-    EXPECT_EQ(AnswerRequest("Bob", "Ann", false), 0);
+    EXPECT_EQ(AnswerRequest("Bob", "Ann", Refuse), Success);
     EXPECT_EQ(RequestStatus("Ann", "Bob"), proto::ApplyRefuse);
     EXPECT_THAT(RequestsTo("Bob"), IsEmpty());
-    EXPECT_EQ(AnswerRequest("Bob", "Ann", true), proto::FriendApplyNotExisted);
+    EXPECT_EQ(AnswerRequest("Bob", "Ann", Accept), proto::FriendApplyNotExisted);
 
     // Ann asks again. Bob accepts by asking her.
-    EXPECT_EQ(SendRequest("Ann", "Bob"), 0);
+    EXPECT_EQ(SendRequest("Ann", "Bob"), Success);
     EXPECT_EQ(RequestStatus("Ann", "Bob"), proto::ApplyTodo);
-    EXPECT_EQ(SendRequest("Bob", "Ann"), 0);
+    EXPECT_EQ(SendRequest("Bob", "Ann"), Success);
     EXPECT_EQ(RequestStatus("Ann", "Bob"), proto::ApplyAccept);
     EXPECT_EQ(RequestStatus("Bob", "Ann"), NoRequest);
     EXPECT_EQ(SendRequest("Ann", "Bob"), proto::AlreadyFriends);
 }
 
 TEST_F(FriendsTest, FormerFriendCanRefuseOrAcceptAllRequests) {
-    SendRequest("Ann", "Bob");
-    AnswerRequest("Bob", "Ann", true);
-
-    // The friendship ends once. The list of sent requests still says how Bob has answered.
-    EXPECT_EQ(EndFriendship("Bob", "Ann"), 0);
+    MakeFriends("Ann", "Bob");
+    EXPECT_EQ(EndFriendship("Bob", "Ann"), Success);
     EXPECT_EQ(EndFriendship("Ann", "Bob"), proto::FriendNotExisted);
-    EXPECT_EQ(RequestStatus("Ann", "Bob"), proto::ApplyAccept);
+    EXPECT_EQ(RequestStatus("Ann", "Bob"), proto::ApplyAccept) << "the old request must still be listed";
 
     town->friendships.SetWhoMayAsk(Find("Bob"), "refuse");
     EXPECT_EQ(SendRequest("Ann", "Bob"), proto::RoleConfigFriendDisableAdd);
 
+    // Now Bob's client accepts requests without asking him.
     town->friendships.SetWhoMayAsk(Find("Bob"), "no_verify");
-    EXPECT_EQ(SendRequest("Ann", "Bob"), 0);
+    EXPECT_EQ(SendRequest("Ann", "Bob"), Success);
     EXPECT_EQ(RequestStatus("Ann", "Bob"), proto::ApplyAutoAccept);
     EXPECT_THAT(FriendsOf("Bob"), ElementsAre("Ann"));
 }
 
 TEST_F(FriendsTest, NoteAboutAFriendIsCutToOneLineOf30Characters) {
-    SendRequest("Ann", "Bob");
-    AnswerRequest("Bob", "Ann", true);
+    MakeFriends("Ann", "Bob");
 
     town->friendships.SetNote(Find("Ann"), bob, "Bob\nfrom work" + std::string(40, '!'));
 
@@ -149,29 +155,29 @@ TEST_F(FriendsTest, NoteAboutAFriendIsCutToOneLineOf30Characters) {
 }
 
 TEST_F(FriendsTest, FriendsRequestsAndSettingsSurviveARestart) {
-    // Ann has a friend with a note, a resident as a friend, a received request and a sent one.
-    town->AddRole("cem", "Cem", 0);
-    SendRequest("Ann", "Bob");
-    AnswerRequest("Bob", "Ann", true);
+    // Ann's friends are Bob and the resident 知夏. Cem asks her, and she asks the resident 林深.
+    MakeFriends("Ann", "Bob");
     town->friendships.SetNote(Find("Ann"), bob, "Bob from work");
+    town->AddRole("cem", "Cem", 0);
     SendRequest("Cem", "Ann");
     SendRequest("Ann", "知夏");
     LetResidentsRespond();
     SendRequest("Ann", "林深");
+    const auto describeAnnsLists = [&] {
+        const Role& ann = Find("Ann");
+        return town->friendships.FriendsOf(ann).DebugString() +
+               town->friendships.ReceivedRequests(ann).DebugString() +
+               town->friendships.SentRequests(ann).DebugString();
+    };
+    const std::string listsBefore = describeAnnsLists();
     town->friendships.SetWhoMayAsk(Find("Bob"), "refuse");
-    const std::string friends = town->friendships.FriendsOf(Find("Ann")).DebugString();
-    const std::string received = town->friendships.ReceivedRequests(Find("Ann")).DebugString();
-    const std::string sent = town->friendships.SentRequests(Find("Ann")).DebugString();
 
     Restart();
 
-    EXPECT_EQ(town->friendships.FriendsOf(Find("Ann")).DebugString(), friends);
-    EXPECT_EQ(town->friendships.ReceivedRequests(Find("Ann")).DebugString(), received);
-    EXPECT_EQ(town->friendships.SentRequests(Find("Ann")).DebugString(), sent);
+    EXPECT_EQ(describeAnnsLists(), listsBefore);
     EXPECT_EQ(SendRequest("Cem", "Bob"), proto::RoleConfigFriendDisableAdd);
 
-    // The file has no residents. Their side is restored from the users' friends and requests, so 林深 answers
-    // the request from before the restart.
+    // The residents also remember their friend and their request.
     EXPECT_EQ(SendRequest("知夏", "Ann"), proto::AlreadyFriends);
     LetResidentsRespond();
     EXPECT_EQ(RequestStatus("Ann", "林深"), proto::ApplyRefuse);
@@ -185,30 +191,30 @@ TEST_F(FriendsTest, DamagedRolesFileIsCopiedAndItsIdsStayTaken) {
     std::string withoutBobsName = whole;
     withoutBobsName.replace(withoutBobsName.find("\"Bob\""), 5, "12345");
 
-    // Bob's name is a number, so his role can't be read. After two starts, there is one copy of the file.
+    // Without a name, Bob's role can't be read. The file is copied once, even after two starts.
     WriteFile(file, withoutBobsName);
     for (int run = 0; run < 2; ++run) Restart();
     EXPECT_EQ(ReadFile(firstCopy), withoutBobsName);
     EXPECT_FALSE(std::filesystem::exists(secondCopy));
     EXPECT_THROW(Find("Bob"), std::invalid_argument);
 
-    // This saves the file without Bob's role. Now only the copy has his id.
+    // This saves the file without Bob's role, so only the copy still has his id.
     town->friendships.SetWhoMayAsk(Find("Ann"), "refuse");
     Restart();
     EXPECT_GT(town->AddRole("eve", "Eve", 1).id, bob);
 
-    // The next damaged file isn't even valid JSON, and gets a copy of its own.
+    // The next damaged file gets another copy.
     WriteFile(file, cutOff);
     Restart();
     EXPECT_EQ(ReadFile(secondCopy), cutOff);
     EXPECT_GT(town->AddRole("eve", "Eve", 1).id, bob);
 }
 
-TEST_F(FriendsTest, ResidentsAnswerRequestsByTheirOwnRules) {
-    for (const char* name : {"知夏", "林深", "小满"}) EXPECT_EQ(SendRequest("Ann", name), 0);
+TEST_F(FriendsTest, EachResidentAcceptsRefusesOrForbidsRequests) {
+    for (const char* name : {"知夏", "林深", "小满"}) EXPECT_EQ(SendRequest("Ann", name), Success);
     EXPECT_EQ(SendRequest("Ann", "阿澈"), proto::RoleConfigFriendDisableAdd);
 
-    // They think about it for 2 s before they answer.
+    // Residents take 2 s or more before they answer.
     ResidentFriendships(*town).Update();
     EXPECT_THAT(FriendsOf("Ann"), IsEmpty());
 
@@ -217,14 +223,14 @@ TEST_F(FriendsTest, ResidentsAnswerRequestsByTheirOwnRules) {
     EXPECT_EQ(RequestStatus("Ann", "林深"), proto::ApplyRefuse);
 }
 
-TEST_F(FriendsTest, OneResidentAsksWritersForFriendshipOnce) {
-    // Bob writes to all residents. Only 小满 sends requests.
+TEST_F(FriendsTest, ResidentAsksForFriendshipOnceAfterAMessage) {
+    // Bob writes to all residents. Only 小满 then asks for his friendship.
     for (const char* name : {"知夏", "林深", "小满", "阿澈"}) town->NoteMessage(Find("Bob"), Find(name));
     LetResidentsRespond();
     EXPECT_THAT(RequestsTo("Bob"), ElementsAre("小满"));
 
-    // After he has refused, she doesn't ask again.
-    AnswerRequest("Bob", "小满", false);
+    // Bob refuses, and writes to her again.
+    AnswerRequest("Bob", "小满", Refuse);
     town->NoteMessage(Find("Bob"), Find("小满"));
     LetResidentsRespond();
     EXPECT_THAT(RequestsTo("Bob"), IsEmpty());
@@ -244,22 +250,21 @@ TEST_F(FriendsTest, FullRequestListTakesNoMoreUntilOneIsAnswered) {
     for (size_t i = 0; i < Friendships::MostRequests; ++i) {
         const std::string name = "fan " + std::to_string(i);
         town->AddRole(name, name, 0);
-        EXPECT_EQ(SendRequest(name, "Bob"), 0);
+        EXPECT_EQ(SendRequest(name, "Bob"), Success);
     }
     EXPECT_EQ(SendRequest("Ann", "Bob"), proto::FriendRequestListLimit);
 
-    EXPECT_EQ(AnswerRequest("Bob", "fan 7", false), 0);
-    EXPECT_EQ(SendRequest("Ann", "Bob"), 0);
+    EXPECT_EQ(AnswerRequest("Bob", "fan 7", Refuse), Success);
+    EXPECT_EQ(SendRequest("Ann", "Bob"), Success);
 }
 
 TEST_F(FriendsTest, RequestStaysOpenIfTheFriendListIsFull) {
     SendRequest("Ann", "Bob");
-    // Only the number of friends matters, so these ids don't belong to anybody.
-    Role& bobsRole = Find("Bob");
-    for (uint64_t id = 1; bobsRole.relations.friends.size() < Friendships::MostFriends; ++id)
-        bobsRole.relations.friends[id];
+    // Fill Bob's list with ids that belong to nobody.
+    auto& bobsFriends = Find("Bob").relations.friends;
+    for (uint64_t id = 1; bobsFriends.size() < Friendships::MostFriends; ++id) bobsFriends[id];
 
-    EXPECT_EQ(AnswerRequest("Bob", "Ann", true), proto::FriendSrcListLimit);
+    EXPECT_EQ(AnswerRequest("Bob", "Ann", Accept), proto::FriendSrcListLimit);
 
     EXPECT_THAT(RequestsTo("Bob"), testing::Contains("Ann"));
 }

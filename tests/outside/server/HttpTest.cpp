@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 using testing::HasSubstr;
 
 TEST(LocalServer, CertificateIsValidOnlyForItsHostsAndAuthority) {
-    // The first server's certificate is for localhost and 127.0.0.1, where both servers run.
+    // Both servers run on localhost, or 127.0.0.1, but the second one's certificate is for another host.
     LocalServer server;
     LocalServer withOtherHost({.certificateHosts = {"elsewhere.test"}});
     for (LocalServer* one : {&server, &withOtherHost}) {
@@ -28,59 +28,60 @@ TEST(LocalServer, CertificateIsValidOnlyForItsHostsAndAuthority) {
         });
         one->Start();
     }
-
-    // Without TLS, by address, and by name.
-    const std::string byName = "https://localhost:" + std::to_string(server.Options().securePort) + "/";
     EXPECT_EQ(Fetch(server.Url("/")).body, "plain");
+
+    // The certificate is valid for the address and for the name.
+    const std::string byName = "https://localhost:" + std::to_string(server.Options().securePort) + "/";
     EXPECT_EQ(Fetch(server.SecureUrl("/"), {.authority = server.AuthorityFile()}).body, "secure");
     EXPECT_EQ(Fetch(byName, {.authority = server.AuthorityFile()}).body, "secure");
 
-    // The client knows no authority of this server, or only another server's.
+    // The client knows no authority, or only another server's.
     EXPECT_EQ(Fetch(server.SecureUrl("/")).outcome, CURLE_PEER_FAILED_VERIFICATION);
     EXPECT_EQ(Fetch(server.SecureUrl("/"), {.authority = withOtherHost.AuthorityFile()}).outcome,
               CURLE_PEER_FAILED_VERIFICATION);
 
-    // The authority is right, but the certificate is for another host.
     EXPECT_EQ(Fetch(withOtherHost.SecureUrl("/"), {.authority = withOtherHost.AuthorityFile()}).outcome,
               CURLE_PEER_FAILED_VERIFICATION);
 }
 
-TEST(LocalServer, RequestsOnOneConnectionAreReadAndRemembered) {
+TEST(LocalServer, RequestsAreReadUpToTheSizeLimitAndRemembered) {
     LocalServer server;
     server.Route("POST", "/size", [](const Request& request, Reply reply) {
         reply.Send(std::to_string(request.body.size()));
     });
     server.Start();
     Client client;
-    EXPECT_EQ(client.Fetch(server.Url("/a%20b?x=1%262&y=%E6%B1%89+z")).status, 404);
 
-    // Before the client sends a body of this size, it waits for the server's interim response "100 Continue".
-    // If there's none, it sends the body after one second.
+    // The path and the parameters are encoded. There is no parameter z.
+    EXPECT_EQ(client.Fetch(server.Url("/a%20b?x=1%262&y=%E6%B1%89+z")).status, 404);
+    const Request first = server.WaitForRequests(1).at(0);
+    EXPECT_EQ(first.target, "/a%20b?x=1%262&y=%E6%B1%89+z");
+    EXPECT_EQ(first.path, "/a b");
+    EXPECT_EQ(first.Query("x"), "1&2");
+    EXPECT_EQ(first.Query("y"), "汉 z");
+    EXPECT_EQ(first.Query("z"), "");
+
+    // Before a large body, the client waits for the server's response "100 Continue", but at most one second.
     const std::string large(3 << 20, 'x');
     Response response = client.Fetch(server.Url("/size"), {.headers = {"X-Colour: red"}, .body = large});
     EXPECT_EQ(response.body, std::to_string(large.size()));
     EXPECT_EQ(response.newConnections, 0);
     EXPECT_LT(response.seconds, 0.9);
+    const Request second = server.WaitForRequests(2).at(1);
+    EXPECT_EQ(second.method, "POST");
+    EXPECT_EQ(second.Header("x-colour"), "red");
+    EXPECT_TRUE(second.body == large);
 
+    // A body in pieces, without a known length
     response =
         client.Fetch(server.Url("/size"), {.headers = {"Transfer-Encoding: chunked"}, .body = "pieces"});
     EXPECT_EQ(response.body, "6");
+    const std::vector<Request> all = server.WaitForRequests(3);
+    ASSERT_EQ(all.size(), 3u);
+    EXPECT_EQ(all[2].body, "pieces");
 
-    // The first request has no route, but is remembered, too. It has the parameters x and y, but not z.
-    std::vector<Request> requests = server.WaitForRequests(3);
-    ASSERT_EQ(requests.size(), 3u);
-    EXPECT_EQ(requests[0].target, "/a%20b?x=1%262&y=%E6%B1%89+z");
-    EXPECT_EQ(requests[0].path, "/a b");
-    EXPECT_EQ(requests[0].Query("x"), "1&2");
-    EXPECT_EQ(requests[0].Query("y"), "汉 z");
-    EXPECT_EQ(requests[0].Query("z"), "");
-    EXPECT_EQ(requests[1].method, "POST");
-    EXPECT_EQ(requests[1].Header("x-colour"), "red");
-    EXPECT_TRUE(requests[1].body == large);
-    EXPECT_EQ(requests[2].body, "pieces");
-
-    // A body above the size limit is refused.
-    EXPECT_NE(Fetch(server.Url("/size"), {.body = std::string(17 << 20, 'x')}).outcome, CURLE_OK);
+    const std::string tooLarge(17 << 20, 'x');
+    EXPECT_NE(Fetch(server.Url("/size"), {.body = tooLarge}).outcome, CURLE_OK);
 }
 
 /// Sends the request twice on one connection, and returns the first response. Expects that the server has
@@ -108,23 +109,21 @@ TEST(LocalServer, HandlerCanRespondLater) {
 
 TEST(LocalServer, HandlerCanRespondInPieces) {
     LocalServer server;
-    // Sends 0, 1 and 2, and ends the response. After each number, there's a pause of 20 ms.
-    std::function<void(Reply, int)> sendFrom = [&](Reply reply, int number) {
-        if (number == 3) return reply.End();
-        reply.Write(std::to_string(number));
-        server.After(20ms, [&sendFrom, reply, number] { sendFrom(reply, number + 1); });
-    };
-    server.Route("GET", "/pieces", [&](const Request&, Reply reply) { sendFrom(reply, 0); });
+    server.Route("GET", "/pieces", [&](const Request&, Reply reply) {
+        reply.Write("one ");
+        server.After(30ms, [reply] { reply.Write("two"); });
+        server.After(60ms, [reply] { reply.End(); });
+    });
     server.Start();
 
     const Response response = FetchAndExpectOpenConnection(server.Url("/pieces"));
 
-    EXPECT_EQ(response.body, "012");
+    EXPECT_EQ(response.body, "one two");
     EXPECT_THAT(response.headers, HasSubstr("chunked"));
     EXPECT_GE(response.seconds, 0.06);
 }
 
-TEST(LocalServer, PiecesCanHaveAKnownTotalLength) {
+TEST(LocalServer, ResponseInPiecesCanAnnounceItsLength) {
     LocalServer server;
     server.Route("GET", "/known", [](const Request&, Reply reply) {
         reply.Header("Content-Length", "4").Write("ab");
@@ -149,11 +148,11 @@ TEST(LocalServer, HandlerWithoutAResponseCausesAnErrorPageOrEndsTheConnection) {
 
 TEST(LocalServer, HandlerLearnsThatItsClientHasGone) {
     LocalServer server;
-    std::atomic<bool> isRefused = false;
+    std::atomic<bool> hasLearned = false;
     // Sends a byte every 5 ms, until Write() returns that the client has gone.
     std::function<void(Reply)> sendForever = [&](Reply reply) {
         if (!reply.Write("x"))
-            isRefused = true;
+            hasLearned = true;
         else
             server.After(5ms, [&sendForever, reply] { sendForever(reply); });
     };
@@ -164,9 +163,9 @@ TEST(LocalServer, HandlerLearnsThatItsClientHasGone) {
     EXPECT_EQ(Fetch(server.Url("/forever"), {.milliseconds = 50}).outcome, CURLE_OPERATION_TIMEDOUT);
 
     // Wait for up to 5 s.
-    for (int i = 0; i < 1000 && (!isRefused || server.OpenConnectionCount()); ++i)
+    for (int i = 0; i < 1000 && (!hasLearned || server.OpenConnectionCount()); ++i)
         std::this_thread::sleep_for(5ms);
-    EXPECT_TRUE(isRefused);
+    EXPECT_TRUE(hasLearned);
     EXPECT_EQ(server.OpenConnectionCount(), 0u);
 }
 
@@ -212,8 +211,7 @@ TEST(LocalServer, ManyUnfinishedRequestsAreClosedAndDelayNobody) {
     AddJsonRoute(server);
     server.Start();
 
-    // The server accepts each of these bodies, but not all of them at the same time: together, they have
-    // twice the size that it keeps in memory. The last byte of each is missing.
+    // Each body lacks its last byte. Together, they have twice the size that the server keeps in memory.
     std::vector<boost::asio::ip::tcp::iostream> lines(limits::BufferedBytes / limits::Message * 2);
     for (auto& line : lines) {
         line.connect("127.0.0.1", std::to_string(server.Options().port));
@@ -251,6 +249,7 @@ protected:
 };
 
 TEST_F(ServedFolderTest, FileIsServedWholeOrInPart) {
+    // The first file is called "100% 中#1.txt".
     EXPECT_EQ(Fetch(server.Url("/files/deep/100%25%20%E4%B8%AD%231.txt")).body, "found");
     EXPECT_TRUE(Fetch(server.Url("/files/large")).body == large);
     EXPECT_TRUE(Fetch(server.Url("/files/large"), {.range = "3000001-"}).body == large.substr(3000001));

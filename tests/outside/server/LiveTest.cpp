@@ -35,18 +35,16 @@ TEST(Live, StreamRepeatsTheFilmAtTheSpeedOfPlayback) {
         // The stream never ends by itself.
         EXPECT_EQ(response.outcome, CURLE_OPERATION_TIMEDOUT);
 
-        // The server sends three seconds at once, and the rest at the speed of playback.
+        // Playback needs 70'000 bytes per second. Three seconds are sent at once, as a head start.
         constexpr double BytesPerSecond = 70'000;
         EXPECT_GT(response.body.size(), BytesPerSecond * 3);
         EXPECT_LT(response.body.size(), BytesPerSecond * (3.5 + response.seconds));
 
-        // Each packet is followed by the next one, and the last by the first.
-        for (size_t i = Packet; i < response.body.size(); ++i) {
-            const bool beginsPacket = i % Packet == 0;
-            const int before = response.body[i - 1];
-            const int expected = beginsPacket ? (before + 1) % static_cast<int>(Count) : before;
-            ASSERT_EQ(response.body[i], expected) << "at byte " << i;
-        }
+        // The stream begins with any packet. After the film's last packet comes its first one again.
+        std::string expected;
+        for (auto i = static_cast<size_t>(response.body[0]); expected.size() < response.body.size(); ++i)
+            expected.append(Packet, static_cast<char>(i % Count));
+        EXPECT_TRUE(response.body == expected.substr(0, response.body.size()));
     }
     std::filesystem::remove_all(content.parent_path());
 }

@@ -7,7 +7,6 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -42,10 +41,10 @@ protected:
     }
 
     /// Starts the server in the background, and returns the address that it has printed. If a server runs
-    /// already, that's its address. `more`: further arguments. `before`: shell commands to run first.
-    std::string Start(const std::string& more = "", const std::string& before = "") {
-        std::string command =
-            before + "'" SERVER_PROGRAM "' --daemon --linger 0.3 --state '" + folder.string() + "'" + more;
+    /// already, that's its address. `more`: further arguments.
+    std::string Start(const std::string& more = "") {
+        std::string command = isDiskFull ? NoWriting : "";
+        command += "'" SERVER_PROGRAM "' --daemon --linger 0.3 --state '" + folder.string() + "'" + more;
         FILE* output = popen(command.c_str(), "r");
         char line[200] = "";
         while (fgets(line, sizeof line, output)) {
@@ -75,6 +74,8 @@ protected:
 
     /// Shell commands after which no program can write to a file, as if the disk were full.
     static constexpr const char* NoWriting = "trap '' XFSZ; ulimit -f 0; ";
+    /// Whether Start() begins with NoWriting.
+    bool isDiskFull = false;
     std::filesystem::path folder =
         std::filesystem::temp_directory_path() / ("ostrel-server-state-" + std::to_string(getpid()));
 };
@@ -90,30 +91,25 @@ TEST_F(Program, StartsAtTheSameTimeShareOneServer) {
 }
 
 TEST_F(Program, KilledServerRestartsWithTheSamePortsAndKeys) {
-    // Kill the server 20 times during its first start, each time 1 ms later.
+    // Kill the server at 20 different moments of its first start. The next start must succeed.
     for (int i = 0; i < 20; ++i) Kill(Spawn(), std::chrono::milliseconds(i));
     pid_t running = Spawn();
-    std::string address = Start();
+    std::string address = Start();  // only returns the address of the running server
     std::string stored = ReadFile(folder / "server.json");
 
     Kill(running, 0ms);
 
     EXPECT_EQ(Start(), address);
     EXPECT_EQ(ReadFile(folder / "server.json"), stored);
-
-    // Only the owner can read the file with the keys.
-    struct stat facts {};
-    stat((folder / "server.json").c_str(), &facts);
-    EXPECT_EQ(facts.st_mode & 0777, 0600u);
 }
 
 TEST_F(Program, WithAFullDiskOnlyAServerThatHasRunBeforeStarts) {
-    // It has nothing new to write.
     std::string address = Start();
     AwaitEnd();
-    EXPECT_EQ(Start("", NoWriting), address);
+    isDiskFull = true;
+    EXPECT_EQ(Start(), address);
 
-    // A new server fails, and leaves no partial files. Files are first written under a name with ".new".
+    // A new server fails, and leaves no half-written files, whose names have ".new".
     const std::filesystem::path other = folder / "other";
     const std::string command =
         NoWriting + ("'" SERVER_PROGRAM "' --state '" + other.string() + "' 2>/dev/null");
@@ -123,23 +119,24 @@ TEST_F(Program, WithAFullDiskOnlyAServerThatHasRunBeforeStarts) {
 }
 
 TEST_F(Program, ServerWhosePortIsTakenGetsANewOneAndKeepsItsKeys) {
-    // Another build's server uses the port that this one had in its last run. Both have the same authority.
-    ServerOptions lastRun = State(folder).Load();
+    // Another server now uses the port of this one's last run.
     LocalServer other;
     AddRoutes(other);
     other.Start();
+    ServerOptions lastRun = State(folder).Load();
     lastRun.port = other.Options().port;
+    lastRun.authority = other.Options().authority;  // any authority would do
     lastRun.accessKey = "the key that stays";
-    lastRun.authority = other.Options().authority;
     State(folder).Save(lastRun);
 
     std::string address = Start();
 
     EXPECT_NE(address + "/", other.Url("/"));
+    // This path responds with the access key.
     EXPECT_THAT(Fetch(address + "/control/health").body, HasSubstr("the key that stays"));
 }
 
-TEST_F(Program, ServesContentInSpiteOfADamagedStateFileAndLogsNoSecrets) {
+TEST_F(Program, StartsInSpiteOfADamagedStateFileAndHidesSecrets) {
     std::filesystem::create_directories(folder / "content");
     std::ofstream(folder / "content/lamp.json") << "a lamp";
     std::ofstream(folder / "server.json") << "{ damaged";
@@ -156,32 +153,30 @@ TEST_F(Program, ServesContentInSpiteOfADamagedStateFileAndLogsNoSecrets) {
          {std::string("hush"), State(folder).Load().secretKey, State(folder).Load().controlKey}) {
         EXPECT_THAT(log, Not(HasSubstr(secret)));
     }
+
+    // The server has made new keys. Only the owner can read the file with them.
+    EXPECT_EQ(std::filesystem::status(folder / "server.json").permissions(), std::filesystem::perms(0600));
 }
 
 TEST_F(Program, EndsAfterItsLastClient) {
-    // An open connection keeps the server running, here for 0.4 s. Without one, it would end after 0.3 s.
+    // An open connection keeps the server running. Without one, it would end after 0.3 s.
     std::string address = Start();
     auto connected = std::make_optional<Client>();
     connected->Fetch(address + "/control/health");
     std::this_thread::sleep_for(400ms);
     EXPECT_EQ(connected->Fetch(address + "/control/health").newConnections, 0);
 
-    // It also waits for a client that is still running, but has no connection at the moment. Such a client
-    // holds a lock on this file.
+    // So does a running client without a connection. It holds a lock on this file.
     int lock = open((folder / "clients.lock").c_str(), O_RDWR | O_CREAT, 0600);
     flock(lock, LOCK_SH);
     connected.reset();
     std::this_thread::sleep_for(1s);
     EXPECT_THAT(ReadFile(folder / "server.log"), Not(HasSubstr("stops")));
 
-    // The client ends. Wait for up to 5 s until the server does so, too.
+    // The client ends.
     close(lock);
-    std::string log;
-    for (int i = 0; i < 1000 && log.find("stops") == std::string::npos; ++i) {
-        std::this_thread::sleep_for(5ms);
-        log = ReadFile(folder / "server.log");
-    }
-    EXPECT_THAT(log, HasSubstr("stops"));
+    AwaitEnd();
+    EXPECT_THAT(ReadFile(folder / "server.log"), HasSubstr("stops"));
 }
 
 }  // namespace outside

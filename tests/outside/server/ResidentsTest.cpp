@@ -33,30 +33,28 @@ protected:
 
 TEST_F(ResidentsTest, TwoResidentsStandWhileTheOthersWalk) {
     world::Town town(folder);
-    world::Residents residents(town, world::SpaceWithScene("Plaza"), 500);
-    const auto positionsByName = [&] {
-        std::map<std::string, world::Vector> positions;
+    world::Residents residents(town, world::SpaceWithScene("Plaza"), /*walking=*/500);
+    const auto positionOf = [&](const std::string& name) {
         for (const auto& [id, being] : town.entities) {
-            if (being.role) positions.emplace(being.role->name, being.position);
+            if (being.role && being.role->name == name) return being.position;
         }
-        return positions;
+        throw std::invalid_argument(name);
     };
 
-    auto before = positionsByName();
+    const world::Vector start = positionOf("阿澈");
     for (int i = 0; i < 4; ++i) residents.Update();
-    auto after = positionsByName();
 
-    EXPECT_NE(after["阿澈"], before["阿澈"]);
-    // The same two residents always stand, no matter how many others walk.
-    EXPECT_EQ(after["若溪"], (world::Vector{1, 0, 2}));
-    EXPECT_EQ(after["云舟"], (world::Vector{2, 0, 2}));
+    EXPECT_NE(positionOf("阿澈"), start);
+    // It's always these two who stand, no matter how many others walk.
+    EXPECT_EQ(positionOf("若溪"), (world::Vector{1, 0, 2}));
+    EXPECT_EQ(positionOf("云舟"), (world::Vector{2, 0, 2}));
 }
 
-TEST_F(ResidentsTest, NearlyAllResidentsOfACrowdHaveDifferentNamesAndTheFirstIsAMan) {
+TEST_F(ResidentsTest, NearlyAllResidentsOfACrowdHaveDifferentNames) {
     world::Town town(folder);
-    world::Residents residents(town, world::SpaceWithScene("Plaza"), 500);
+    world::Residents residents(town, world::SpaceWithScene("Plaza"), /*walking=*/500);
 
-    // 500 walk, and two stand.
+    // Besides the 500 who walk, two stand.
     EXPECT_EQ(town.roles.size(), 502u);
     std::set<std::string> names;
     for (const auto& [id, role] : town.roles) {
@@ -65,52 +63,50 @@ TEST_F(ResidentsTest, NearlyAllResidentsOfACrowdHaveDifferentNamesAndTheFirstIsA
     }
     EXPECT_GT(names.size(), 450u);
 
-    // The first one, 阿澈, is a man. Clients know men by this number.
-    EXPECT_EQ(town.roles.begin()->second.staticId, 100u);
+    constexpr uint64_t Man = 100;
+    EXPECT_EQ(town.roles.begin()->second.staticId, Man) << "the first resident, 阿澈, must be a man";
 }
 
-TEST_F(ResidentsTest, WalkerPassesAnOccupiedWaypointWithoutStopping) {
+TEST_F(ResidentsTest, WalkerStopsOnlyAtFreeWaypoints) {
     world::Town town(folder);
-    world::Residents residents(town, world::SpaceWithScene("Plaza"), 1);
+    world::Residents residents(town, world::SpaceWithScene("Plaza"), /*walking=*/1);
     const uint64_t walker = town.roles.begin()->first;
-    // Somebody stands on one of the two waypoints.
+    // The walker goes to and fro between x = 0 and x = 9. Somebody stands at x = 9.
     town.Add({.id = town.NewId(), .position = {9, 0, 0}, .copy = world::SpaceWithScene("Plaza").CopyId()});
 
-    int stepsAtFreeWaypoint = 0, stepsAtOccupiedWaypoint = 0;
+    int stopsAtFreeWaypoint = 0, stopsAtOccupiedWaypoint = 0;
     for (int i = 0; i < 2000; ++i) {
         const world::Vector before = town.entities[walker].position;
         residents.Update();
         const world::Vector& after = town.entities[walker].position;
-        if (after == before) ++(before[0] > 4 ? stepsAtOccupiedWaypoint : stepsAtFreeWaypoint);
-        const float distance = std::hypot(after[0] - 9, after[2]);
-        ASSERT_GT(distance, 0.5f) << "the walker must not walk through the other one";
+        if (after == before) ++(before[0] > 4 ? stopsAtOccupiedWaypoint : stopsAtFreeWaypoint);
+        ASSERT_GT(std::hypot(after[0] - 9, after[2]), 0.5f)
+            << "the walker must not walk through the other one";
     }
 
-    EXPECT_GT(stepsAtFreeWaypoint, 0);
-    EXPECT_EQ(stepsAtOccupiedWaypoint, 0);
+    EXPECT_GT(stopsAtFreeWaypoint, 0);
+    EXPECT_EQ(stopsAtOccupiedWaypoint, 0);
 }
 
-/// Twice a second, clients get a resident's next position and move the resident there at a constant speed. So
-/// no step may be shorter than usual, or the resident would stop for a moment.
-TEST_F(ResidentsTest, WalkerKeepsItsSpeedAtCorners) {
+/// Clients show each step at the walker's speed, so the walker pauses after a short one.
+TEST_F(ResidentsTest, OnlyTheLastStepBeforeARestIsShort) {
     // Three waypoints form a triangle, so there are corners. The fourth is a dead end.
     WriteFile(folder / "scenes/Plaza.places.json",
               R"({"places":[[0,0,0],[3.8,0,0],[3.8,0,4.3],[9,0,7]],"paths":[[0,1],[1,2],[2,0],[2,3]]})");
     world::Town town(folder);
-    world::Residents residents(town, world::SpaceWithScene("Plaza"), 1);
+    world::Residents residents(town, world::SpaceWithScene("Plaza"), /*walking=*/1);
     const uint64_t walker = town.roles.begin()->first;
 
-    // The first walker's speed is 2 m/s, so a usual step has 1 m.
-    float lastStep = 1;
+    constexpr float UsualStep = 1;
+    float lastStep = UsualStep;
     for (int i = 0; i < 1000; ++i) {
         const world::Vector before = town.entities[walker].position;
         residents.Update();
         const world::Vector& after = town.entities[walker].position;
         const float step = std::hypot(after[0] - before[0], after[2] - before[2]);
-        // Only the last step before a rest may be shorter.
-        const bool wasShort = lastStep > 0 && lastStep <= 0.99f;
+        ASSERT_LT(step, UsualStep + 0.1f);
+        const bool wasShort = lastStep > 0 && lastStep <= UsualStep - 0.01f;
         ASSERT_TRUE(!wasShort || step == 0) << "the walker must rest after a short step";
-        ASSERT_LT(step, 1.1f);
         lastStep = step;
     }
 }
@@ -135,7 +131,7 @@ protected:
     }
 
     world::Town town{folder};
-    world::Residents residents{town, world::SpaceWithScene("Plaza"), 1};
+    world::Residents residents{town, world::SpaceWithScene("Plaza"), /*walking=*/1};
     const uint64_t walker = town.roles.begin()->first, standing = town.callableResident;
     const world::Role& user = town.AddRole("7", "me", 0);
 };
@@ -160,22 +156,22 @@ TEST_F(ResidentTalkTest, ResidentStopsAndLooksAtTheUserDuringATalk) {
 }
 
 TEST_F(ResidentTalkTest, ResidentLooksAtTheCallerUntilTheCallerIsFarAway) {
-    const world::Role& other = town.AddRole("8", "you", 0);
-    AddUser(other, {-9, 0, -3});
+    const world::Role& writer = town.AddRole("8", "you", 0);
+    AddUser(writer, {-9, 0, -3});
 
-    // During a call, which lasts 100 steps here, both users write to the resident. That counts as a talk of
-    // 30 steps, the default of StartTalk().
-    town.StartTalk(user, standing, 100);
+    // The user calls the resident for 100 steps. Meanwhile, both users write, which counts as a talk of 30
+    // steps.
+    town.StartTalk(user, standing, /*steps=*/100);
     town.StartTalk(user, standing);
-    town.StartTalk(other, standing);
+    town.StartTalk(writer, standing);
     for (int i = 0; i < 40; ++i) {
         Update(1);
         ASSERT_TRUE(LooksAtUser(standing)) << "in step " << i;
     }
 
-    // If the caller goes far away, the resident turns to `other`, who writes next.
+    // The caller goes far away, so the resident turns to the other user, who writes again.
     town.entities[user.id].position[0] = 100;
-    town.StartTalk(other, standing);
+    town.StartTalk(writer, standing);
     const world::Vector before = town.entities[standing].direction;
     Update(1);
     EXPECT_NE(town.entities[standing].direction, before);
@@ -196,9 +192,9 @@ protected:
         AddRoutes(*server);
         server->Start();
     }
-    /// Returns a user's or a resident's portrait, as the client gets it. `more`: further parameters.
-    std::string PortraitOf(const std::string& id, const std::string& more = "&use_default=True") {
-        const Response response = Fetch(server->Url(Path + "query?user_id=" + id + more));
+    /// Returns a user's or a resident's portrait, as the client gets it.
+    std::string PortraitOf(const std::string& id) {
+        const Response response = Fetch(server->Url(Path + "query?user_id=" + id + "&use_default=True"));
         return json::parse(response.body).at("data").at("avatar").get<std::string>();
     }
     /// Sends a request from user 7.
@@ -218,23 +214,19 @@ protected:
 TEST_F(PortraitTest, ResidentHasAPictureOrElseAnIcon) {
     const std::string firstMan = "100001", firstWoman = "100002";
     EXPECT_EQ(PortraitOf(firstMan), R"({"LocalPath":"head_1"})");
-    // The fixture has written this woman's picture.
     const std::string address = PortraitOf(firstWoman);
     EXPECT_EQ(Fetch(address).body, "a picture");
 
-    // Clients keep a picture for ever. So an edited one needs another address.
+    // Clients keep a picture for ever, so an edited one needs another address.
     last_write_time(folder / "portraits/woman_0.png",
                     std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
     EXPECT_NE(PortraitOf(firstWoman), address);
 }
 
 TEST_F(PortraitTest, UserSetsAPortraitThatSurvivesARestart) {
-    EXPECT_EQ(PortraitOf("7"), "");
-
-    // The token is wrong, or the portrait isn't a text.
-    EXPECT_EQ(Post(Path + "set", R"({"avatar":"http://other"})", "guess").status, 401);
+    EXPECT_EQ(Post(Path + "set", R"({"avatar":"http://other"})", /*token=*/"guess").status, 401);
     EXPECT_EQ(Post(Path + "set", R"({"avatar":7})").status, 400);
-    EXPECT_EQ(PortraitOf("7"), "");
+    EXPECT_EQ(PortraitOf("7"), "") << "there must be no portrait yet";
 
     EXPECT_EQ(Post(Path + "set", R"({"avatar":"http://me"})").status, 200);
     EXPECT_EQ(PortraitOf("7"), "http://me");
@@ -243,27 +235,25 @@ TEST_F(PortraitTest, UserSetsAPortraitThatSurvivesARestart) {
 }
 
 TEST_F(PortraitTest, UploadedPortraitReplacesTheLastOneAndSurvivesARestart) {
-    const auto shownPicture = [&] { return Fetch(PortraitOf("7", "")).body; };
+    const auto shownPicture = [&] { return Fetch(PortraitOf("7")).body; };
     // The token is wrong, the picture is no PNG, or it's larger than 256 kB.
-    EXPECT_EQ(Post(UploadPath, PngHeader, "guess").status, 401);
+    EXPECT_EQ(Post(UploadPath, PngHeader, /*token=*/"guess").status, 401);
     EXPECT_EQ(Post(UploadPath, "<svg/>").status, 400);
     EXPECT_EQ(Post(UploadPath, PngHeader + std::string(256 << 10, ' ')).status, 400);
 
     std::vector<std::string> addresses;
     for (const char* look : {"one", "two", "three"}) {
         const json answer = json::parse(Post(UploadPath, PngHeader + look).body);
-        addresses.push_back(answer.at("data").at("thumb_img_url"));
-        // Other users see the previous portrait until the new one has been set.
-        if (addresses.size() > 1) {
-            EXPECT_EQ(Fetch(addresses[addresses.size() - 2]).status, 200);
+        if (!addresses.empty()) {
+            EXPECT_EQ(Fetch(addresses.back()).status, 200) << "the last picture must still be shown";
         }
+        addresses.push_back(answer.at("data").at("thumb_img_url"));
+        // The client appends a code for the user's look to the address.
         Post(Path + "set", json{{"avatar", addresses.back() + "#" + look}}.dump());
         EXPECT_EQ(shownPicture(), PngHeader + look);
     }
-    // The first picture isn't stored any more.
-    EXPECT_EQ(Fetch(addresses[0]).status, 404);
+    EXPECT_EQ(Fetch(addresses[0]).status, 404) << "the first picture must be deleted";
 
-    // The address has the server's new port now.
     Restart();
     EXPECT_EQ(shownPicture(), PngHeader + "three");
 }

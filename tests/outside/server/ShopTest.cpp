@@ -32,9 +32,9 @@ protected:
 };
 
 TEST_F(ShopTest, InvalidRequestIsRefused) {
-    EXPECT_EQ(Post("/shop/state", "{}", "wrong").status, 401);
+    EXPECT_EQ(Post("/shop/state", "{}", /*token=*/"wrong").status, 401);
     // Browsers let pages of other sites send text, but not JSON.
-    EXPECT_EQ(Post("/shop/state", "{}", "token", "text/plain").status, 415);
+    EXPECT_EQ(Post("/shop/state", "{}", "token", /*type=*/"text/plain").status, 415);
     // The order is missing.
     EXPECT_EQ(Post("/shop/buy", "{}").status, 400);
 }
@@ -44,7 +44,7 @@ TEST_F(ShopTest, RepeatedOrderCountsOnce) {
     const uint64_t coinsBefore = role.coins, coinsInPack = state["packs"][1]["coins"];
     const nlohmann::json order = {{"order", state["order"]}, {"pack", 1}, {"words", "<b>你好</b>"}};
 
-    // The user gets the coins of one pack, and leaves one note for the other customers.
+    // After each of the two requests, the user has the coins of one pack, and the shop has one note.
     for (int i = 0; i < 2; ++i) {
         const auto bought = nlohmann::json::parse(Post("/shop/buy", order.dump()).body);
         EXPECT_EQ(bought["coins"], coinsBefore + coinsInPack);

@@ -36,25 +36,24 @@ size_t UsualAccountNumber(const std::string& device) {
     return 100'000'000 + std::hash<std::string>()("device " + device) % 900'000'000;
 }
 
+/// Searches for two devices with the same usual account number.
+std::pair<std::string, std::string> FindDevicesWithTheSameNumber() {
+    std::unordered_map<size_t, std::string> devices;
+    for (int i = 0;; ++i) {
+        const std::string device = std::to_string(i);
+        const auto [first, isNew] = devices.try_emplace(UsualAccountNumber(device), device);
+        if (!isNew) return {first->second, device};
+    }
+}
+
 }  // namespace
 
 TEST(SignIn, DevicesWithTheSameNumberKeepDifferentAccounts) {
-    // Search for two devices for which the server derives the same account number.
-    std::string one, other;
-    std::unordered_map<size_t, std::string> devices;
-    for (int i = 0; other.empty(); ++i) {
-        const std::string device = std::to_string(i);
-        const auto [first, isNew] = devices.try_emplace(UsualAccountNumber(device), device);
-        if (!isNew) {
-            one = first->second;
-            other = device;
-        }
-    }
+    const auto [one, other] = FindDevicesWithTheSameNumber();
     const std::string usualAccount = std::to_string(UsualAccountNumber(one));
     const std::string nextAccount = std::to_string(UsualAccountNumber(one) + 1);
     ServerOptions options;
     options.accountsFile = testing::TempDir() + "owners-" + std::to_string(getpid()) + ".json";
-
     {
         LocalServer server(options);
         AddRoutes(server);
@@ -63,7 +62,7 @@ TEST(SignIn, DevicesWithTheSameNumberKeepDifferentAccounts) {
         EXPECT_EQ(SignInAs(server, other), nextAccount);
     }
     {
-        // After a restart, the accounts stay the same, even if the other device signs in first.
+        // After a restart, the other device signs in first.
         LocalServer server(options);
         AddRoutes(server);
         server.Start();
@@ -72,8 +71,8 @@ TEST(SignIn, DevicesWithTheSameNumberKeepDifferentAccounts) {
         EXPECT_EQ(SignInAs(server, other), nextAccount);
     }
 
-    // The file doesn't say which devices these are.
-    EXPECT_THAT(ReadFile(options.accountsFile), testing::Not(testing::HasSubstr("device")));
+    EXPECT_THAT(ReadFile(options.accountsFile), testing::Not(testing::HasSubstr("device")))
+        << "the file must not name the devices";
     std::filesystem::remove(options.accountsFile);
 }
 
@@ -81,7 +80,7 @@ TEST(SignIn, KnownBrowserKeepsItsCookie) {
     LocalServer server;
     AddRoutes(server);
     server.Start();
-    // This cookie stands for the browser's account. The server sends it again with a new date of expiry.
+    // The server sends the cookie again, with a new date of expiry.
     const Response response = Fetch(server.Url("/q/code"), {.headers = {"Cookie: KAVRO=known"}});
     EXPECT_THAT(response.headers, testing::HasSubstr("KAVRO=known; Path=/; Max-Age="));
 }
@@ -102,7 +101,7 @@ TEST(SignIn, WaitingCodeStaysValidWhenManyOthersAreRequested) {
     const Json code = requestCode();
     EXPECT_EQ(post("wait", code).at("state"), "waiting");
 
-    // The server keeps 1000 codes. It first drops those whose page has never sent "wait".
+    // The server keeps 1000 codes. It first drops those for which no page waits.
     for (int i = 0; i < 1100; ++i) requestCode();
 
     EXPECT_EQ(post("wait", code).at("state"), "waiting");

@@ -58,7 +58,7 @@ void ExpectEcho(Stream& stream) {
 
 }  // namespace
 
-TEST(Sockets, EchoTextAndBinaryAlsoOverTls) {
+TEST(Sockets, EchoTextAndBinaryWithAndWithoutTls) {
     LocalServer server;
     AddRoutes(server);
     server.Start();
@@ -74,39 +74,26 @@ TEST(Sockets, EchoTextAndBinaryAlsoOverTls) {
     ExpectEcho(secure);
 }
 
-TEST(Sockets, RouteSendsInPartsAndHearsHowEachConnectionEnds) {
+TEST(Sockets, RouteSendsInPartsAndLearnsHowItsConnectionEnds) {
     struct Closing {
         int code;
         std::string reason;
     };
-    // How the connections have ended, as the route hears it.
-    std::promise<Closing> closings[4];
-    int opened = 0;
+    // How the current connection ends for the route.
+    std::promise<Closing> closing;
     LocalServer server;
     server.OnSocket("/talk", [&](const Request& opening, Socket socket) {
-        std::promise<Closing>& closing = closings[opened++];
-        socket.OnClose([&closing](int code, const std::string& reason) {
-            closing.set_value({code, reason});
-        });
+        socket.OnClose([&](int code, const std::string& reason) { closing.set_value({code, reason}); });
         socket.OnMessage([socket](const std::string& message, bool) {
             if (message == "abort") return socket.Abort();
             if (message == "fail") throw std::runtime_error("no such word");
-            // 100 MB, more than limits::BufferedBytes.
-            for (int i = 0; message == "flood" && i < 100; ++i) socket.SendBinary(std::string(1 << 20, 'x'));
-            socket.SendText("one ", false);
-            socket.SendText("two", true);
+            socket.SendText("one ", /*last=*/false);
+            socket.SendText("two", /*last=*/true);
             socket.Close(1000, "正规闭包");
         });
         socket.SendText("welcome " + opening.Header("X-Name"));
     });
     server.Start();
-    const auto open = [&] {
-        websocket::stream<tcp::socket> stream(Connect(server.Options().port));
-        stream.set_option(
-            websocket::stream_base::decorator([](auto& request) { request.set("X-Name", "Mia"); }));
-        stream.handshake("127.0.0.1", "/talk");
-        return stream;
-    };
 
     using websocket::close_code;
     struct Case {
@@ -125,8 +112,13 @@ TEST(Sockets, RouteSendsInPartsAndHearsHowEachConnectionEnds) {
     };
     for (const Case& each : cases) {
         SCOPED_TRACE(each.message);
-        auto stream = open();
+        closing = std::promise<Closing>();
+        websocket::stream<tcp::socket> stream(Connect(server.Options().port));
+        stream.set_option(
+            websocket::stream_base::decorator([](auto& request) { request.set("X-Name", "Mia"); }));
+        stream.handshake("127.0.0.1", "/talk");
         EXPECT_EQ(Receive(stream), "text welcome Mia");
+
         stream.write(boost::asio::buffer(each.message));
         std::vector<std::pair<std::string, bool>> parts;
         for (beast::error_code error;;) {
@@ -138,19 +130,13 @@ TEST(Sockets, RouteSendsInPartsAndHearsHowEachConnectionEnds) {
         EXPECT_EQ(parts, each.parts);
         EXPECT_EQ(stream.reason().code, each.code);
         EXPECT_STREQ(stream.reason().reason.c_str(), each.reason);
-        const Closing atServer = closings[&each - cases].get_future().get();
+
+        const Closing atServer = closing.get_future().get();
         EXPECT_EQ(atServer.code, each.codeAtServer);
         if (each.codeAtServer == close_code::abnormal) {
             EXPECT_EQ(atServer.reason, "");
         }
     }
-
-    // A client that reads nothing is cut off.
-    auto deaf = open();
-    deaf.write(boost::asio::buffer("flood", 5));
-    const Closing atServer = closings[3].get_future().get();
-    EXPECT_EQ(atServer.code, close_code::abnormal);
-    EXPECT_EQ(atServer.reason, "");
 }
 
 /// Fixture for the limit on the memory of all connections together, limits::BufferedBytes.
@@ -170,11 +156,14 @@ protected:
 
     /// Numbers of messages that the server has read, and of connections that have ended.
     std::atomic<size_t> readCount = 0, endedCount = 0;
+    /// How the last connection has ended.
+    int lastCode = 0;
+    std::string lastReason;
     LocalServer server;
     std::deque<websocket::stream<tcp::socket>> lines;
 };
 
-TEST_F(SocketMemoryTest, MessagesThatWereReadDoNotCount) {
+TEST_F(SocketMemoryTest, MessagesThatWereReadDoNotCountAgainstTheLimit) {
     server.OnSocket("/reads", [&](const Request&, Socket socket) {
         socket.OnMessage([&](const std::string&, bool) { ++readCount; });
         socket.OnClose([&](int, const std::string&) { ++endedCount; });
@@ -191,34 +180,56 @@ TEST_F(SocketMemoryTest, MessagesThatWereReadDoNotCount) {
 }
 
 TEST_F(SocketMemoryTest, TooMuchUnsentDataClosesAConnection) {
-    server.OnSocket("/sends", [&](const Request&, Socket socket) {
-        socket.OnClose([&](int, const std::string&) { ++endedCount; });
+    const auto onClose = [this](int code, const std::string& reason) {
+        lastCode = code;
+        lastReason = reason;
+        ++endedCount;
+    };
+    // Responds to any message with 100 MB, which is more than the limit.
+    server.OnSocket("/flood", [onClose](const Request&, Socket socket) {
+        socket.OnClose(onClose);
+        socket.OnMessage([socket](const std::string&, bool) {
+            for (int i = 0; i < 100; ++i) socket.SendBinary(std::string(1 << 20, 'x'));
+        });
+    });
+    server.OnSocket("/quarter", [onClose](const Request&, Socket socket) {
+        socket.OnClose(onClose);
         socket.SendText(std::string(limits::BufferedBytes / 4, 'x'));
     });
     server.Start();
 
-    // The clients read nothing. Five quarters are more than the limit.
-    for (int i = 0; i < 5; ++i) Open("/sends");
+    // The clients read nothing.
+    Open("/flood").write(boost::asio::buffer("go", 2));
+    ASSERT_TRUE(AwaitCount(endedCount, 1));
+    EXPECT_EQ(lastCode, websocket::close_code::abnormal);
+    EXPECT_EQ(lastReason, "");
 
-    EXPECT_TRUE(AwaitCount(endedCount, 1));
+    // Five quarters of the limit exceed it, too.
+    for (int i = 0; i < 5; ++i) Open("/quarter");
+    EXPECT_TRUE(AwaitCount(endedCount, 2));
 }
 
 TEST(MemoryUse, StalledConnectionIsCutOffBeforeActiveAndNewOnes) {
+    // The names of the connections that are cut off.
     std::string cutOff;
     const auto noteName = [&](const char* name) { return [&cutOff, name] { cutOff += name; }; };
     MemoryUse::Sum sum;
     MemoryUse active(sum, noteName("active")), stalled(sum, noteName("stalled")), fresh(sum, noteName("new"));
 
-    // `active` holds 1 MB or half of it, and always gets new data. `stalled` holds 1 MB since the 16th step.
+    // `active` always holds data, but never for long.
     constexpr size_t Megabyte = 1 << 20;
-    for (int i = 0; i < 20; ++i) {
-        active.Set(Megabyte);
-        if (i == 15) stalled.Set(Megabyte);
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        active.Set(Megabyte / 2);
-    }
+    const auto runActiveOne = [&](int steps) {
+        for (; steps > 0; --steps) {
+            active.Set(Megabyte);
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            active.Set(Megabyte / 2);
+        }
+    };
+    runActiveOne(15);
+    stalled.Set(Megabyte);
+    runActiveOne(5);
 
-    // This connection has by far the most data, but only since now. It exceeds the limit for all together.
+    // Now all together exceed the limit. The new connection has by far the most data.
     fresh.Set(limits::BufferedBytes);
 
     EXPECT_EQ(cutOff, "stalled");

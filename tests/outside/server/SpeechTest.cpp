@@ -46,6 +46,8 @@ constexpr uint64_t SquareSpace = 101, GardenSpace = 102, TheatreSpace = 103;
 
 /// The sound has 16000 samples per second, of two bytes each.
 constexpr size_t BytesPerSecond = 32000;
+/// While the user speaks, clients send the sound in pieces of 0.16 s. In bytes.
+constexpr size_t PieceOfSound = 5120;
 
 /// A client's WebSocket connection to the server.
 class Line {
@@ -57,9 +59,13 @@ public:
         m_stream.handshake("127.0.0.1:" + std::to_string(port), path);
     }
 
-    void Send(const std::string& message, bool binary = false) {
-        m_stream.binary(binary);
+    void Send(const std::string& message) {
+        m_stream.binary(false);
         m_stream.write(boost::asio::buffer(message));
+    }
+    void SendSound(const std::string& sound) {
+        m_stream.binary(true);
+        m_stream.write(boost::asio::buffer(sound));
     }
     /// Waits for the next message and returns it, or null if the server has closed the connection.
     ordered_json Receive() {
@@ -133,18 +139,18 @@ protected:
 
 // --- The assistant. Its answers are in outside/server/answers/assistant.json.
 
-TEST_F(SpeechTest, AssistantAnswersInTheLanguageOfTheQuestion) {
+TEST_F(SpeechTest, AssistantAnswersInTheLanguageOfTheQuestionAndShowsTheWay) {
     const ordered_json chinese = GetData(ChatPath, QuestionBody("喷泉在哪里？"));
     EXPECT_THAT(chinese.at("answer"), testing::StartsWith("喷泉在那边"));
-    // The fountain is at 0, 1.5, 3. The client shows the way to this position.
+    EXPECT_THAT(GetData(ChatPath, QuestionBody("Excuse me, where's the FOUNTAIN")).at("answer"),
+                testing::StartsWith("The fountain is right there"));
+
+    // The fountain is at 0, 1.5, 3.
     EXPECT_EQ(chinese.at("intents").dump(),
               R"([{"intent_name":"NAV","slots":[{"slot_name":"user_nav_target",)"
               R"("slot_values":[{"normalized_word":"0 1.5 3"}]}]}])");
 
-    EXPECT_THAT(GetData(ChatPath, QuestionBody("Excuse me, where's the FOUNTAIN")).at("answer"),
-                testing::StartsWith("The fountain is right there"));
-
-    // "Quantum mechanics" is no topic of the assistant.
+    // The assistant knows nothing about quantum mechanics.
     EXPECT_EQ(GetData(ChatPath, QuestionBody("量子力学")).at("answer"), "");
 }
 
@@ -209,17 +215,16 @@ TEST_F(SpeechTest, AssistantDrawsAPictureOnRequest) {
 TEST_F(SpeechTest, AssistantTellsSimilarQuestionsApart) {
     struct Case {
         uint64_t space;
-        /// `answer`: how the answer begins. Empty if there must be none.
-        const char *question, *answer;
+        const char *question, *beginningOfAnswer;
     };
+    constexpr const char* NoAnswer = "";
     const Case cases[] = {
-        // Cups can be found in the town. Questions about the wide world stay unanswered, also "Which film won
-        // an Oscar?" and "How do I buy shares?".
         {SquareSpace, "Where can I find cups?", "The pottery stall"},
-        {SquareSpace, "Who won the world cup in 2002?", ""},
-        {SquareSpace, "How do I make a cake?", ""},
-        {SquareSpace, "哪部电影得了奥斯卡？", ""},
-        {SquareSpace, "怎么买股票？", ""},
+        {SquareSpace, "Who won the world cup in 2002?", NoAnswer},
+        {SquareSpace, "How do I make a cake?", NoAnswer},
+        // "Which film won an Oscar?", and "How do I buy shares?"
+        {SquareSpace, "哪部电影得了奥斯卡？", NoAnswer},
+        {SquareSpace, "怎么买股票？", NoAnswer},
         // "Where am I?"
         {SquareSpace, "我在哪儿", "你在欧斯楚的广场上"},
         {TheatreSpace, "Where am I?", "You are in the lakeside theatre."},
@@ -228,21 +233,20 @@ TEST_F(SpeechTest, AssistantTellsSimilarQuestionsApart) {
         {TheatreSpace, "How do I leave?", "Press the first"},
         {TheatreSpace, "Can I go back now?", "Press the first"},
         {TheatreSpace, "怎么出去", "点一下屏幕下面的回广场"},
-        // "How do I sign out?" isn't about leaving the theatre.
+        // "How do I sign out?"
         {TheatreSpace, "怎么退出登录", "打开菜单"},
-        // Muting oneself ("How do I mute?"), another person, and the music.
+        // "How do I mute?"
         {SquareSpace, "怎么静音", "麦克风按钮"},
         {SquareSpace, "How do I mute someone?", "Tap the person"},
         {SquareSpace, "How do I turn the music down?", "Open the menu, and there the sound"},
-        // Writing to a friend, and calling one.
         {SquareSpace, "How do I write to my friend?", "Tap somebody, then press the"},
         {SquareSpace, "How do I call a friend?", "Tap somebody, then press the phone."},
     };
     speech::Assistant assistant(server.Options());
-    for (const auto& [space, question, answer] : cases) {
-        const std::string text = assistant.Ask(question, space).text;
-        EXPECT_THAT(text, testing::StartsWith(answer)) << question;
-        EXPECT_EQ(text.empty(), std::string(answer).empty()) << question;
+    for (const auto& [space, question, beginningOfAnswer] : cases) {
+        const std::string answer = assistant.Ask(question, space).text;
+        EXPECT_THAT(answer, testing::StartsWith(beginningOfAnswer)) << question;
+        EXPECT_EQ(answer.empty(), beginningOfAnswer == std::string(NoAnswer)) << question;
     }
 }
 
@@ -250,28 +254,26 @@ TEST_F(SpeechTest, AssistantTellsSimilarQuestionsApart) {
 
 TEST_F(SpeechTest, SpokenEnglishIsRecognisedAsItsText) {
     const std::string silence(BytesPerSecond, '\0');
+    EXPECT_EQ(GetData(RecognisePath, RecordingBody(silence)).at("result"), "");
+
     for (const auto& [said, written] :
          {std::pair{"Where is the fountain?", "Where is the fountain?"},
-          // Digits are written as a number.
           {"four seven two nine one five", "472915"},
           // Only questions that the assistant expects keep their capital letters.
           {"Thank you for your help", "thank you for your help"}}) {
         const std::string sound = Synthesise(said);
-        // The voice begins within 0.1 s. Samples go up to 32767, and in silence they are near 0.
-        EXPECT_GT(std::ranges::max(speech::FromBytes(sound.substr(0, BytesPerSecond / 10))), 1000) << said;
+        EXPECT_GT(std::ranges::max(speech::FromBytes(sound.substr(0, BytesPerSecond / 10))), 1000)
+            << "the voice must begin within 0.1 s: " << said;
 
         const std::string recording = silence.substr(0, BytesPerSecond / 5) + sound;
         EXPECT_EQ(GetData(RecognisePath, RecordingBody(recording)).at("result"), written);
     }
 
-    // Silence has no text.
-    EXPECT_EQ(GetData(RecognisePath, RecordingBody(silence)).at("result"), "");
-
-    // Four seconds of continuous talk, which start in the middle of a sentence, aren't taken for a number.
+    // Four seconds of talk that begin in the middle of a sentence. The file is shorter, so it's repeated.
     std::ifstream file(TEST_DATA "/../../client/voice/talk.wav", std::ios::binary);
     constexpr size_t WavHeader = 44;
     const std::string talk = std::string(std::istreambuf_iterator<char>(file), {}).substr(WavHeader);
-    const std::string part = (talk + talk).substr(48000, 4 * BytesPerSecond);
+    const std::string part = (talk + talk).substr(3 * BytesPerSecond / 2, 4 * BytesPerSecond);
     EXPECT_THAT(GetData(RecognisePath, RecordingBody(part)).at("result").get<std::string>(),
                 testing::HasSubstr("hello there"));
 }
@@ -297,15 +299,14 @@ TEST_F(SpeechTest, RequestWithoutSignatureIsRefused) {
 }
 
 TEST_F(SpeechTest, LongRecordingDoesNotDelayOtherRequests) {
-    // Join sentences to at least 20 s of speech. Recognising them takes much longer than speaking "Hello.".
     const std::string sentence = Synthesise("Sit down at one of the tables in front of the tea house.");
-    std::string sound;
-    while (sound.size() < 20 * BytesPerSecond) sound += sentence;
+    std::string longRecording;
+    while (longRecording.size() < 20 * BytesPerSecond) longRecording += sentence;
 
     std::atomic<bool> isRecognised = false;
     std::thread other([&] {
-        // Ignore the result: on a busy machine, the request may time out before the recording is recognised.
-        SendSigned(RecognisePath, RecordingBody(sound));
+        // Ignore the result: on a busy machine, the request may time out.
+        SendSigned(RecognisePath, RecordingBody(longRecording));
         isRecognised = true;
     });
     std::this_thread::sleep_for(200ms);
@@ -318,6 +319,7 @@ TEST_F(SpeechTest, LongRecordingDoesNotDelayOtherRequests) {
 // --- Recognition while the user is still speaking
 
 TEST_F(SpeechTest, DictationWithWrongSignatureIsClosed) {
+    // The signature is for another path.
     Line line(server.Options().port, DictatePath, SignatureFor("GET", SpeakPath));
     EXPECT_TRUE(line.Receive().is_null());
     constexpr int PolicyViolation = 1008;
@@ -345,12 +347,11 @@ TEST_F(SpeechTest, DictationSendsTextWhileTheUserSpeaks) {
     std::string sound =
         Synthesise("Where is the town hall?") + pause + Synthesise("seven two five", MaleVoice);
 
-    // Send the sound in pieces of 0.16 s, and fill the last one with silence.
-    constexpr size_t Piece = 5120;
-    sound.resize((sound.size() + Piece - 1) / Piece * Piece);
+    // Send the sound in pieces, and fill the last one with silence.
+    sound.resize((sound.size() + PieceOfSound - 1) / PieceOfSound * PieceOfSound);
     Line line = StartDictation();
-    line.Send(R"({"type":"START","data":{"dev_pid":15372,"format":"pcm","sample":16000}})");
-    for (size_t at = 0; at < sound.size(); at += Piece) line.Send(sound.substr(at, Piece), true);
+    line.Send(R"({"type":"START","data":{"format":"pcm","sample":16000}})");
+    for (size_t at = 0; at < sound.size(); at += PieceOfSound) line.SendSound(sound.substr(at, PieceOfSound));
     line.Send(R"({"type":"FINISH"})");
 
     // MID_TEXT is what was recognised so far of a sentence, and FIN_TEXT is a whole sentence.
@@ -370,20 +371,19 @@ TEST_F(SpeechTest, DictationSendsTextWhileTheUserSpeaks) {
 }
 
 TEST_F(SpeechTest, FifthDictationIsRefusedUntilAnotherEnds) {
-    // The server has four recognisers.
     std::deque<Line> lines;
-    for (int i = 0; i < 5; ++i) {
+    const auto startDictation = [&]() -> Line& {
         Line& line = lines.emplace_back(server.Options().port, DictatePath, SignatureFor("GET", DictatePath));
         line.Send(R"({"type":"START","data":{"format":"pcm","sample":16000}})");
-        // The server refuses the fifth START message. This sound then already waits behind it.
-        line.Send(std::string(5120, '\0'), true);
-    }
+        return line;
+    };
+    // Each client sends sound without waiting for the server's answer to START.
+    for (int i = 0; i < 5; ++i) startDictation().SendSound(std::string(PieceOfSound, '\0'));
     EXPECT_NE(lines.back().Receive().at("err_no"), 0);
 
     // The first client leaves its connection open, but somebody else can speak now.
     lines.front().Send(R"({"type":"CANCEL"})");
-    Line& next = lines.emplace_back(server.Options().port, DictatePath, SignatureFor("GET", DictatePath));
-    next.Send(R"({"type":"START","data":{"format":"pcm","sample":16000}})");
+    Line& next = startDictation();
     next.Send(R"({"type":"FINISH"})");
     for (ordered_json heard; !(heard = next.Receive()).is_null();) EXPECT_EQ(heard.at("err_no"), 0);
 }
@@ -421,11 +421,11 @@ protected:
 
 TEST_F(FaceTest, ClientWithWrongKeyIsDisconnected) {
     Line line(server.Options().port, "/digitalhuman-ws");
-    line.Send(ConnectMessage("guessed"));
+    line.Send(ConnectMessage(/*key=*/"guessed"));
     EXPECT_NE(line.Receive().at("message"), "success");
 
     line.Send(SentenceMessage("你好"));
-    EXPECT_TRUE(line.Receive().is_null());
+    EXPECT_TRUE(line.Receive().is_null()) << "the server must close the connection";
 }
 
 TEST_F(FaceTest, InvalidMessageReturnsAnErrorAndKeepsTheConnection) {
@@ -444,8 +444,7 @@ TEST_F(FaceTest, InvalidMessageReturnsAnErrorAndKeepsTheConnection) {
 TEST_F(FaceTest, MouthMovesWithTheSentenceAndCloses) {
     Line line(server.Options().port, "/digitalhuman-ws");
     SignIn(line);
-    // This gets no answer, so the next message is the one for the first sentence.
-    line.Send(R"({"requestId":"12313231131","action":"HEART_BEAT"})");
+    line.Send(R"({"action":"HEART_BEAT"})");  // gets no answer
 
     // In both sentences, the mouth opens wide for "a", and the lips meet for "b" or "m".
     for (const char* text : {"爸爸，你好！", "Mama, hello!"}) {
@@ -479,7 +478,7 @@ TEST_F(FaceTest, MouthMovesWithTheSentenceAndCloses) {
             EXPECT_EQ(weight, 0) << name;
     }
 
-    // The fixture destroys the server while it speaks. This must neither crash nor hang.
+    // Now the fixture destroys the server while it speaks.
     line.Send(SentenceMessage("再见"));
 }
 

@@ -30,12 +30,14 @@ protected:
         return json::parse(Fetch(url.find("://") == url.npos ? server.Url(url) : url).body);
     }
     /// Returns the tasks that have changed since the change with this number, and the number of the last
-    /// change. 0 stands for the rows that the client was shipped with.
+    /// change.
     json ChangesSince(int64_t lastSeen) {
         return Get("/ostrel/api/v2/vr/client/task/record/query?record_id=" + std::to_string(lastSeen))
             .at("data");
     }
 
+    /// Number of the last change for a client that has only the rows with which it was shipped.
+    static constexpr int64_t AsShipped = 0;
     const std::filesystem::path folder = [] {
         std::string pattern = testing::TempDir() + "ostrel-tables-XXXXXX";
         return std::filesystem::path(mkdtemp(pattern.data()));
@@ -44,44 +46,43 @@ protected:
 };
 
 TEST_F(TablesTest, EditedRowIsListedUntilTheClientHasSeenIt) {
-    EXPECT_EQ(ChangesSince(0).at("list"), json::array());
+    EXPECT_EQ(ChangesSince(AsShipped).at("list"), json::array());
 
-    // The row 2 gets another name.
-    Write("tasks.json", R"([{"id":1,"task_name":"a"},{"id":2,"task_name":"new"}])");
-    const json changes = ChangesSince(0);
+    Write("tasks.json", R"([{"id":1,"task_name":"a"},{"id":2,"task_name":"edited"}])");
+    const json changes = ChangesSince(AsShipped);
     ASSERT_EQ(changes.at("list").size(), 1u);
     EXPECT_EQ(changes["list"][0]["task_id"], 2);
     EXPECT_EQ(Get(changes["list"][0]["task_config_url"]),
-              json::parse(R"({"items":[{"id":2,"task_name":"new"}]})"));
+              json::parse(R"({"items":[{"id":2,"task_name":"edited"}]})"));
 
     const int64_t lastSeen = changes["max_record_id"];
     EXPECT_EQ(ChangesSince(lastSeen).at("list"), json::array());
 }
 
 TEST_F(TablesTest, DamagedTableChangesNothingUntilItIsRepaired) {
-    Write("tasks.json", R"([{"id":1,"task_name":"a"},{"id":2,"task_name":"new"}])");
-    const int64_t lastSeen = ChangesSince(0)["max_record_id"];
+    Write("tasks.json", R"([{"id":1,"task_name":"a"},{"id":2,"task_name":"edited"}])");
+    const int64_t lastSeen = ChangesSince(AsShipped)["max_record_id"];
 
     Write("tasks.json", "[{");
     EXPECT_EQ(ChangesSince(lastSeen).at("list"), json::array());
 
-    // The repaired table has a new row. For a new client, the earlier change of row 2 counts, too.
-    Write("tasks.json", R"([{"id":3,"task_name":"c"}])");
+    // The repaired table has a new row. Clients that haven't seen the edited row 2 get both.
+    Write("tasks.json", R"([{"id":3,"task_name":"new"}])");
     EXPECT_EQ(ChangesSince(lastSeen)["list"][0]["task_id"], 3);
-    EXPECT_EQ(ChangesSince(0)["list"].size(), 2u);
+    EXPECT_EQ(ChangesSince(AsShipped)["list"].size(), 2u);
 }
 
 TEST_F(TablesTest, ItemIsFoundByItsIdOrItsComponent) {
     const std::string path = "/ostrel/api/v2/vr/client/client_svc/static_item/get";
-    // There is no file yet.
-    EXPECT_NE(Get(path + "?id=7")["code"], 0);
+    EXPECT_NE(Get(path + "?id=7")["code"], 0) << "there must be no items yet";
 
-    Write("items.json", R"([{"id":7,"ItemName":"x","component_id":"c"}])");
-    EXPECT_EQ(Get(path + "?id=7&business_id=b")["data"]["ItemName"], "x");
-    EXPECT_EQ(Get(path + "_by_component_id?id=c")["data"]["id"], 7);
+    Write("items.json", R"([{"id":7,"ItemName":"lamp","component_id":"light"}])");
+    EXPECT_EQ(Get(path + "?id=7")["data"]["ItemName"], "lamp");
+    EXPECT_EQ(Get(path + "_by_component_id?id=light")["data"]["id"], 7);
 }
 
 TEST_F(TablesTest, CollectiblesComeInPagesOfTen) {
+    // Clients get the first page from /api/assets/list, and all others from /api/assets/prop.
     json all;
     for (int i = 0; i < 11; ++i) all.push_back({{"goods_name", i}});
     Write("collectibles.json", all.dump());
@@ -107,11 +108,12 @@ TEST_F(TablesTest, HalfWrittenSceneKeepsItsLastVersion) {
 }
 
 TEST_F(TablesTest, ComponentWithoutAValidVersionIsSkipped) {
-    // In the first entry, the version is missing. In the second, it's a number.
-    Write("components.json", R"([{"id":"a"},{"id":"a","version":1.1},{"id":"b","version":"1.0.0"}])");
-    const json found = Get("/ostrel/api/v2/vr/client/component/query?ids=a,b")["data"]["list"];
+    // The lamp has no version, or a number in place of a text.
+    Write("components.json",
+          R"([{"id":"lamp"},{"id":"lamp","version":1.1},{"id":"chair","version":"1.0.0"}])");
+    const json found = Get("/ostrel/api/v2/vr/client/component/query?ids=lamp,chair")["data"]["list"];
     ASSERT_EQ(found.size(), 1u);
-    EXPECT_EQ(found[0]["id"], "b");
+    EXPECT_EQ(found[0]["id"], "chair");
 }
 
 }  // namespace

@@ -21,7 +21,7 @@ protected:
     }
     ~TheatreTest() override { std::filesystem::remove_all(folder); }
 
-    /// Adds a visitor, and returns the number of the visitor's seat. 0: no seat.
+    /// Adds a visitor, and returns the number of the visitor's seat, or NoSeat.
     uint32_t AddVisitor(uint64_t id) {
         Entity guest;
         guest.id = id;
@@ -38,48 +38,55 @@ protected:
         throw std::runtime_error("there is no theatre");
     }
 
+    static constexpr uint32_t NoSeat = 0;
+    /// Variables of VenueObject().
+    static constexpr const char *Films = "usr.media.uri", *HeadCounts = "npc.meeting.area_hot_msg",
+                                *ShowBeginning = "npc.show.began";
     static constexpr const Space& House = SpaceWithScene("Theatre");
     std::filesystem::path folder;
     std::optional<Town> town;
 };
 
 TEST_F(TheatreTest, EachVisitorGetsAFreeSeatWhileThereAreAny) {
+    // The theatre has two seats, with the numbers 8 and 9.
     EXPECT_EQ(AddVisitor(1), 8u);
     EXPECT_EQ(AddVisitor(2), 9u);
 
     // Now all seats are taken, so the next visitor begins at the starting position.
-    EXPECT_EQ(AddVisitor(3), 0u);
+    EXPECT_EQ(AddVisitor(3), NoSeat);
     EXPECT_EQ(town->FindSpawnPoint(House).position, (Vector{0, 0, -9}));
 
-    // The first one leaves, and the seat is free again.
+    // The first visitor leaves, and that seat is free again.
     town->Remove(1);
     EXPECT_EQ(AddVisitor(4), 8u);
 }
 
-TEST_F(TheatreTest, SquareHasNoSeats) { EXPECT_EQ(town->FindSpawnPoint(SpaceWithScene("Plaza")).number, 0u); }
+TEST_F(TheatreTest, SquareHasNoSeats) {
+    EXPECT_EQ(town->FindSpawnPoint(SpaceWithScene("Plaza")).number, NoSeat);
+}
 
-TEST_F(TheatreTest, FilmsComeFromTheirFileWithTheServersAddress) {
+TEST_F(TheatreTest, FilmsFileIsSentWithTheServersAddress) {
     WriteFile(folder / "screen.json", R"({"Single": {"original": {"2048*1024": "{server}/a.mp4"}}})");
     const LocalServer server({.answersFolder = folder});
     Venue venue(*town, server);
 
     venue.Update();
 
-    EXPECT_EQ(VenueObject().texts["usr.media.uri"],
+    EXPECT_EQ(VenueObject().texts[Films],
               R"({"Single":{"original":{"2048*1024":")" + server.Url("/a.mp4") + "\"}}}");
 }
 
 TEST_F(TheatreTest, HeadCountsFollowTheirFileUnlessItIsDamaged) {
     const auto writeCounts = [&](const char* text) { WriteFile(folder / "audience.json", text); };
     const LocalServer server({.answersFolder = folder});
-    // The number of people in each stand, by the stand's number.
+    // 12 people are in stand 0, and 3 in stand 5.
     writeCounts(R"({"0": 12, "5": 3})");
     Venue venue(*town, server);
     venue.Update();
-    const std::string& counts = VenueObject().texts["npc.meeting.area_hot_msg"];
+    const std::string& counts = VenueObject().texts[HeadCounts];
     EXPECT_EQ(counts, R"({"0":12,"5":3})");
 
-    // The last counts stay while the file is cut off, empty, or has a list.
+    // The file is cut off, empty, or has a list.
     for (const char* damaged : {R"({"0": 1)", "", "[1, 2]"}) {
         writeCounts(damaged);
         venue.Update();
@@ -94,12 +101,10 @@ TEST_F(TheatreTest, HeadCountsFollowTheirFileUnlessItIsDamaged) {
 TEST_F(TheatreTest, GongBeginsAShowUnlessOneIsRunning) {
     const LocalServer server({.answersFolder = folder});
     Venue venue(*town, server);
-    // The time at which the last show began. Empty before the first one.
-    const std::string& beginning = VenueObject().texts["npc.show.began"];
+    const std::string& beginning = VenueObject().texts[ShowBeginning];
 
-    // Only the gong begins a show.
     VenueObject().onCommand("#clap");
-    EXPECT_EQ(beginning, "");
+    EXPECT_EQ(beginning, "") << "only the gong may begin a show";
     VenueObject().onCommand("#gong");
     const std::string first = beginning;
     EXPECT_NE(first, "");

@@ -16,22 +16,22 @@ TEST(Types, ModuleHasAllTypesThatContentNames) {
     const engine::Application app;
     const engine::ScriptModule& module =
         engine::ScriptModule::Load(files::Read(BUILD_FOLDER "/module/config/TLHotfix.dll"));
-    // Look into source files as well, because generators write scene data. Class names with more than two
-    // parts belong to other modules.
-    const std::regex own(R"re("((Hotfix|Square)\.\w+)")re");
-    int named = 0;
+    // The module's types have names of two parts, such as "Square.TownGuide". Source files contain them, too,
+    // because generators write scene data.
+    const std::regex typeName(R"re("((Hotfix|Square)\.\w+)")re");
+    int found = 0;
     for (const std::string folder : {SOURCE_FOLDER "/content/", SOURCE_FOLDER "/session/"}) {
         for (const std::string& file : files::List(folder)) {
             if (!file.ends_with(".json") && !file.ends_with(".prefab") && !file.ends_with(".cpp")) continue;
             const std::string text = files::Read(folder + file);
-            for (std::sregex_iterator found(text.begin(), text.end(), own), end; found != end; ++found) {
-                ++named;
-                EXPECT_TRUE(module.FindType((*found)[1].str()))
-                    << (*found)[1] << ", which " << file << " names, is missing in session/DllMain.cpp";
+            for (std::sregex_iterator name(text.begin(), text.end(), typeName), end; name != end; ++name) {
+                ++found;
+                EXPECT_TRUE(module.FindType((*name)[1].str()))
+                    << (*name)[1] << ", which " << file << " names, is missing in session/DllMain.cpp";
             }
         }
     }
-    EXPECT_GT(named, 0);
+    EXPECT_GT(found, 0);
 }
 
 }  // namespace Hotfix

@@ -25,10 +25,11 @@ void Send(EventType type, engine::Payload payload = {}) {
 }
 
 void SendError(int32_t code, const std::string& message) {
-    Send(EventType::OnSMSError,
-         std::make_shared<Message::SMSErrorInfo>(Message::SMSErrorInfo{false, code, message}));
+    const Message::SMSErrorInfo error{.needBack = false, .resultCode = code, .resultMsg = message};
+    Send(EventType::OnSMSError, std::make_shared<Message::SMSErrorInfo>(error));
 }
 
+/// Returns the error code in the response `body`; 0 means success.
 int32_t ReadErrorCode(const std::string& body) {
     int32_t code = UnreadableAnswer;
     engine::CatchAndLog("Sign-in by phone",
@@ -36,6 +37,7 @@ int32_t ReadErrorCode(const std::string& body) {
     return code;
 }
 
+/// Remembers the account on this device, for the next start.
 void StoreAccount(const std::string& accountId, const std::string& token) {
     engine::CatchAndLog("The account can't be remembered", [&] {
         engine::ProtectedStore::Get().Write(Account::local_account_id, accountId);
@@ -60,6 +62,7 @@ void Account::OnLoginEvent(EventType type, const engine::Payload& payload) {
     }
 }
 
+/// Lets the back end send a code to the user by SMS.
 void Account::RequestCode(const std::string& phoneNumber) {
     const auto onAnswer = [](const std::string& body) {
         const int32_t code = ReadErrorCode(body);
@@ -75,8 +78,11 @@ void Account::RequestCode(const std::string& phoneNumber) {
     RestApiManager::SMSCodeLogin(phoneNumber, onAnswer, onFailed);
 }
 
+/// Signs the user in with the code from the SMS.
 void Account::VerifyCode(const std::string& phoneNumber, const std::string& code) {
     const auto onFailed = [](int64_t status, int32_t reason, const std::string& text) {
+        // The first event tells the login window why the sign-in has failed. The second one is for
+        // CheckLogin, which waits for the end of the sign-in.
         SendError(ReadErrorCode(text), text);
         Send(EventType::OnLoginFail);
         engine::LogError("OnVerifyFailed resoCode == {0} respVal == {1} obj == {2}", status, reason, text);
@@ -92,9 +98,10 @@ void Account::OnLoginSucceed(const std::string& accountId, const std::string& to
 }
 
 void Account::Logout() {
+    // This event announces the sign-out. OnLogout reports that it's done.
     Send(EventType::Logout);
+    // Forget the account, also on this device.
     Service()->VerifyResult().Reset();
-    // Forget the remembered account.
     StoreAccount("", "");
     Send(EventType::OnLogout);
 }

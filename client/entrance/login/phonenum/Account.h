@@ -13,6 +13,8 @@ public:
 
     static void Init();
     static void UnInit();
+    /// Stores the account in the login service's VerifyResult(), reports the sign-in, and remembers the
+    /// account on this device for the next start.
     static void OnLoginSucceed(const std::string& accountId, const std::string& token);
     static void Logout();
     static bool IsLogin();

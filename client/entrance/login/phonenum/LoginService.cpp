@@ -37,8 +37,8 @@ std::string ReadStored(const char* name) {
     return value;
 }
 
-/// Reads the response to the request LOGIN_CHECK().
-bool IsAccountKnown(const std::string& body) {
+/// Returns whether the back end still accepts the remembered account. `body`: its response to LOGIN_CHECK().
+bool IsAccountAccepted(const std::string& body) {
     try {
         const engine::JsonData answer = engine::JsonData::Parse(body);
         const engine::JsonData* code = answer.IsObject() ? answer.GetValue("error_code") : nullptr;
@@ -59,7 +59,8 @@ void LoginService::UnInit() {
 }
 
 void LoginService::Login() {
-    const int signIn = ++s_signInCount;
+    // CheckRememberedAccount() ignores its response if the count has changed by then.
+    const int signInNumber = ++s_signInCount;
     Clean();
     if (!IsPlatformSupported()) return;
 
@@ -68,34 +69,41 @@ void LoginService::Login() {
     if (accountId.empty())
         OpenWindow();
     else
-        CheckRememberedAccount(accountId, token, signIn);
+        CheckRememberedAccount(accountId, token, signInNumber);
 }
 
+/// Asks the back end whether it still accepts the account. Then signs in or opens the login window.
+/// `signInNumber`: the number of this sign-in.
 void LoginService::CheckRememberedAccount(const std::string& accountId, const std::string& token,
-                                          int signIn) {
+                                          int signInNumber) {
+    // The request below contains this account.
     RestApiManager::SetAccountId(accountId);
     RestApiManager::SetToken(token);
-    const auto onChecked = [this, accountId, token, signIn](bool isKnown) {
-        const bool isOutdated = signIn != s_signInCount;
+    const auto onChecked = [this, accountId, token, signInNumber](bool isAccepted) {
+        // Ignore the response if there was another sign-in or sign-out meanwhile.
+        const bool isOutdated = signInNumber != s_signInCount;
         if (isOutdated) return;
-        engine::LogInfo("账号缓存检测{0} - {1}", isKnown ? "成功" : "失败", accountId);
-        if (isKnown)
+        engine::LogInfo("账号缓存检测{0} - {1}", isAccepted ? "成功" : "失败", accountId);
+        if (isAccepted)
             Account::OnLoginSucceed(accountId, token);
         else
             OpenWindow();
     };
     const auto onResponse = [onChecked](int64_t, const engine::HttpHeaders&, const std::string& body) {
-        onChecked(IsAccountKnown(body));
+        onChecked(IsAccountAccepted(body));
     };
-    const auto onFailure = [onChecked](int64_t, const std::string&) { onChecked(false); };
+    const auto onFailure = [onChecked](int64_t, const std::string&) { onChecked(/*isAccepted=*/false); };
+    constexpr int NoTimeout = 0;
+    constexpr bool WithAccount = true;
     App::Instance()->StartTask(RestApiManager::_http(HttpProtocol::LOGIN_CHECK(), "GET", /*param=*/"",
-                                                     /*reqHeaders=*/{}, onResponse, onFailure,
-                                                     /*timeout=*/0, /*vrCookie=*/true));
+                                                     /*reqHeaders=*/{}, onResponse, onFailure, NoTimeout,
+                                                     WithAccount));
 }
 
 bool LoginService::IsLogin() { return Account::IsLogin(); }
 
 void LoginService::Logout() {
+    // Ignore the response to a running CheckRememberedAccount().
     ++s_signInCount;
     Account::Logout();
 }
@@ -105,7 +113,7 @@ void LoginService::OpenWindow() {
     m_window = Utils::MakeWindow(App::IsVR() ? "UI/LoginWindow" : "UI/LoginWindowByPhoneNum");
     if (!m_window) return;
     m_eventCenter.AddLisnter({this, &LoginService::OnLoginEvent});
-    m_eventCenter.Send(EventType::LoginUILoaded);
+    m_eventCenter.Send(EventType::LoginUILoaded);  // for downloaded modules
 
     constexpr int WithVisitorButton = 2;
     if (App::IsVR()) m_window->GetComponent<QEL::Login::Login>()->SetButtonMode(WithVisitorButton);
@@ -121,9 +129,8 @@ void LoginService::OnLoginEvent(EventType type, const engine::Payload&) {
 }
 
 void LoginService::Clean() {
-    // OpenWindow() adds the listener together with the window. Without a window, don't remove it: while an
-    // event is being delivered, RemoveListener() takes effect later, and could remove the listener of the
-    // next window.
+    // Without a window, there is no listener to remove. Don't even try: during an event, listeners are
+    // removed only at its end, so this could remove the listener of a window that opens meanwhile.
     if (!m_window) return;
     m_eventCenter.RemoveListener({this, &LoginService::OnLoginEvent});
     Utils::CloseWindow(m_window.Get());

@@ -24,9 +24,7 @@ public:
     void Clean();
 
 private:
-    /// Asks the back end whether it still accepts the account. Then signs in or opens the login window.
-    /// `signIn`: the number of this sign-in. Does nothing if there was another sign-in or sign-out meanwhile.
-    void CheckRememberedAccount(const std::string& accountId, const std::string& token, int signIn);
+    void CheckRememberedAccount(const std::string& accountId, const std::string& token, int signInNumber);
     void OpenWindow();
     void OnLoginEvent(EventType type, const engine::Payload& payload);
 

@@ -42,15 +42,16 @@ void Account::Init() {
     s_instance.RemoveHandlers();
     s_instance.AddHandlers();
     const std::string key = Deployment::Read().accountKey;
-    TesseraManager::Instance().Init(APPID, TPL, key, APPNAME, "", "");
-    Send(EventType::Init);
+    TesseraManager::Instance().Init(APPID, TPL, key, APPNAME, /*ssdkAppKey=*/"", /*ssdkSecretKey=*/"");
+    Send(EventType::Init);  // for downloaded modules
 }
 
 void Account::UnInit() {
     s_instance.RemoveHandlers();
-    Send(EventType::UnInit);
+    Send(EventType::UnInit);  // for downloaded modules
 }
 
+/// Starts to handle the requests from login windows and the responses from the account SDK.
 void Account::AddHandlers() {
     ServiceManager::Get<ILoginService>()->EventCenter().AddLisnter({this, &Account::OnLoginEvent});
 
@@ -81,6 +82,7 @@ void Account::Login() {
 }
 
 void Account::Logout() {
+    // A late response could sign the user in again.
     LoginRestAPI::Stop();
     Send(EventType::Logout);
     TesseraManager::Instance().Logout();
@@ -120,22 +122,26 @@ void Account::CompleteWebLogin() {
     const auto onCookies = [](const std::vector<engine::WebCookie>& cookies) {
         const auto found = std::ranges::find(cookies, "ENKAVRO", &engine::WebCookie::name);
         if (found == cookies.end()) {
-            s_instance.OnTesseraLoginFail(0, "The login page has set no login cookie");
+            s_instance.OnTesseraLoginFail(/*code=*/0, "The login page has set no login cookie");
             return;
         }
-        const std::string kavro = found->value;
+        const std::string sessionCookie = found->value;
         // Delete the cookie, because the next user may be somebody else.
         MetaEntrance::WebView::ClearWebViewCookie();
-        s_instance.OnSignedIn({.kavro = kavro}, /*fromWeb=*/true);
+        s_instance.OnSignedIn({.kavro = sessionCookie}, /*fromWeb=*/true);
     };
     using RestApi::Protocol::HttpProtocol;
     engine::WebPage::GetCookies(engine::WebStore::Panels, HttpProtocol::VRFE_DOMAIN(), onCookies);
 }
 
+/// Stores the account, then requests the account id and the token for the worlds. `fromWeb`: whether the user
+/// has signed in on a web page.
 void Account::OnSignedIn(const VR::TesseraLoginModel& model, bool fromWeb) {
     isWebViewLogin = fromWeb;
+    // Only downloaded modules read this.
     TesseraManager::Instance().PCLoginModel = model;
     engine::LogInfo("[Vask] OnLoginSucceed: uid:{0}", model.uid);
+    // FetchToken() adds the account id and the token.
     ServiceManager::Get<ILoginService>()->VerifyResult().Set(model.displayName, model.userAvatar, model.kavro,
                                                              isWebViewLogin, /*accountId=*/"",
                                                              /*token=*/"");
@@ -151,8 +157,8 @@ void Account::OnTesseraLoginFail(int32_t code, const std::string& message) {
 void Account::OnTesseraLogout() { Send(EventType::OnLogout); }
 
 void Account::OnTesseraSMSError(bool needBack, int32_t code, const std::string& message) {
-    Send(EventType::OnSMSError,
-         std::make_shared<Message::SMSErrorInfo>(Message::SMSErrorInfo{needBack, code, message}));
+    const Message::SMSErrorInfo error{.needBack = needBack, .resultCode = code, .resultMsg = message};
+    Send(EventType::OnSMSError, std::make_shared<Message::SMSErrorInfo>(error));
 }
 
 void Account::OnTesseraSendAuthSMS() { Send(EventType::OnSendAuthSMS); }

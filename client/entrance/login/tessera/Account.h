@@ -34,7 +34,7 @@ private:
 
     void OnLoginEvent(EventType type, const engine::Payload& payload);
     void OnTesseraGetVerifyNumberSuccess();
-    void OnTesseraLoginSucceed(const VR::TesseraLoginModel& model) { OnSignedIn(model, false); }
+    void OnTesseraLoginSucceed(const VR::TesseraLoginModel& model) { OnSignedIn(model, /*fromWeb=*/false); }
     void OnSignedIn(const VR::TesseraLoginModel& model, bool fromWeb);
     void OnTesseraLoginFail(int32_t code, const std::string& message);
     void OnTesseraLogout();

@@ -24,11 +24,13 @@ void LoginService::Login() {
     switch (App::Platform()) {
         case App::ANDROID:
         case App::IOS:
+            // On phones, the account SDK shows its own sign-in screen.
             Account::Login();
             break;
         case App::VR:
         case App::WINDOWS:
         case App::OSX:
+            // Elsewhere, a login window asks for a phone number and a code.
             OpenWindow();
             break;
         default:
@@ -36,11 +38,12 @@ void LoginService::Login() {
     }
 }
 
+/// Returns whether a user is signed in. If so, also copies their name, picture and session cookie to
+/// VerifyResult().
 bool LoginService::IsLogin() {
     VR::TesseraManager& sdk = VR::TesseraManager::Instance();
     if (!sdk.IsLogin()) return false;
-    // If the user signed in during an earlier run of the client, VerifyResult() doesn't contain these data
-    // yet.
+    // If the user signed in during an earlier run of the client, VerifyResult() may still be empty.
     if (const auto model = sdk.GetLoginModel()) {
         m_verifyResult.displayName = model->displayName;
         m_verifyResult.userAvatar = model->userAvatar;
@@ -56,19 +59,21 @@ void LoginService::OpenWindow() {
     m_window = Utils::MakeWindow("UI/LoginWindow");
     if (!m_window) return;
     m_eventCenter.AddLisnter({this, &LoginService::OnLoginEvent});
-    m_eventCenter.Send(EventType::LoginUILoaded, m_window);
-    if (App::Platform() != App::VR) ShowWebLogin();
+    m_eventCenter.Send(EventType::LoginUILoaded, m_window);  // for downloaded modules
+    // On phones, Login() doesn't call this function. So every device that isn't a headset is a desktop.
+    const bool isDesktop = App::Platform() != App::VR;
+    if (isDesktop) ShowWebLogin();
     VaskUI::Instance()->Open(m_window.Get());
 }
 
-/// Shows the web page with the QR code. When the user has confirmed the sign-in on a phone, the page
-/// redirects to an address that the client handles itself.
+/// Shows a web page with a QR code, with which the user can sign in by phone.
 void LoginService::ShowWebLogin() {
     const auto panel = m_window->GetComponentBelow<Spheral::CommonWebView>(/*withInactive=*/true);
     if (!panel) return;
 
     const auto loadPage = [panel = panel.Get()] {
-        // After the sign-in, the page redirects to vask://orbix.login.
+        // After the sign-in, the page redirects to vask://orbix.login. The web view doesn't open such
+        // addresses, but passes them on to `onMessage`.
         panel->LoadUrl(RestApi::Protocol::HttpProtocol::WEB_LOGIN_URL() +
                        "?redirect=vask%3A%2F%2Forbix.login");
     };
@@ -91,9 +96,8 @@ void LoginService::OnLoginEvent(EventType type, const engine::Payload&) {
 }
 
 void LoginService::Clean() {
-    // OpenWindow() adds the listener together with the window. Without a window, don't remove it: while an
-    // event is being delivered, RemoveListener() takes effect later, and could remove the listener of the
-    // next window.
+    // Without a window, there is no listener to remove. Don't even try: during an event, listeners are
+    // removed only at its end, so this could remove the listener of a window that opens meanwhile.
     if (!m_window) return;
     m_eventCenter.RemoveListener({this, &LoginService::OnLoginEvent});
     Utils::CloseWindow(m_window.Get());

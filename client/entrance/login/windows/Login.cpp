@@ -5,6 +5,7 @@
 
 namespace Telvo::Zuzi::QEL::Login {
 
+using engine::SceneObject;
 using engine::ui::Button;
 
 void Login::OnCreated() {
@@ -16,6 +17,7 @@ void Login::OnCreated() {
         Get<Button>(part).onClick += {this, [this, digit] { AddDigit(digit); }};
     }
     Get<Button>(Backspace).onClick += {this, &Login::DeleteLastDigit};
+    // The Enter key is only for the phone number. It's disabled when the code has been sent.
     Get<Button>(Enter).onClick += {this, &Login::RequestCode};
 
     // Voice input
@@ -31,6 +33,8 @@ void Login::OnCreated() {
 
 // --- Voice input
 
+/// Shows the panel for voice input or, if `voice` is false, the keypad. Each comes with the button that
+/// switches to the other one.
 void Login::ShowVoiceInput(bool voice) {
     Find(Keyboard).SetActive(!voice);
     Find(SwitchASR).SetActive(!voice);
@@ -41,7 +45,7 @@ void Login::ShowVoiceInput(bool voice) {
 void Login::ShowListening(bool listening) {
     LoginWindow::ShowListening(listening);
     Find(Listening).SetActive(listening);
-    Find(Loading).SetActive(!listening);
+    Find(NotListening).SetActive(!listening);
     Find(StartSpeaking).SetActive(!listening);
 }
 
@@ -61,19 +65,30 @@ void Login::DeleteLastDigit() {
     RefocusField();
 }
 
+/// Called after a key of the keypad has changed the text.
 void Login::RefocusField() {
     // Give the focus back to the text field, because pressing the key has taken it away.
     itemInputField->ActivateInputField();
     itemInputField->MoveToEnd();
+    // These tips are about the old text.
     tips.Hide(Find(ErrorTip));
     tips.Hide(Find(BanTip));
 }
 
-void Login::OnSelectedField(bool selected) { Find(Digit1).Parent()->Parent()->SetActive(selected); }
+/// Called when a text field has been selected or deselected. The keypad is visible only while one is
+/// selected.
+void Login::ShowKeypad(bool visible) {
+    // The keys are in a panel, and this panel is in the area for the keypad and voice input.
+    const SceneObject& keys = *Find(Digit1).Parent();
+    keys.Parent()->SetActive(visible);
+}
 
-void Login::OnCodeSent() { SetButtonEnabled(Get<Button>(Enter), false); }
+/// Called when a code has been sent. Disables the keypad's Enter key for good. To request another code, the
+/// user has to press the button beside the field for the code.
+void Login::DisableEnterKey() { SetButtonEnabled(Get<Button>(Enter), false); }
 
 void Login::ShowPage(Page page) {
+    // Hide the keypad. It appears again when the user selects a text field.
     Find(Keyboard).Parent()->SetActive(false);
     LoginWindow::ShowPage(page);
 }

@@ -20,20 +20,15 @@ public:
     BOOST_DESCRIBE_CLASS(Login, (LoginWindow), (mode1, mode2), (), ())
 
 protected:
-    void OnSelectedField(bool selected) override;
-    void OnCodeSent() override;
+    void ShowKeypad(bool visible) override;
+    void DisableEnterKey() override;
     void ShowPage(Page page) override;
     void ShowListening(bool listening) override;
 
 private:
     static void PlaceButton(engine::ui::Button& button, const engine::Ref<engine::Transform>& places,
                             size_t place);
-
-    /// Shows voice input or, if `voice` is false, the keypad.
     void ShowVoiceInput(bool voice);
-
-    // The next two functions edit the selected text field. They do nothing if there is none.
-
     void AddDigit(const std::string& digit);
     void DeleteLastDigit();
     void RefocusField();

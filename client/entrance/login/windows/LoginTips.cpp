@@ -9,7 +9,7 @@ namespace Telvo::Zuzi::QEL::Login {
 
 void LoginTips::Show(engine::SceneObject& tip, const std::string& text) {
     for (Shown& shown : m_tips) {
-        // If `tip` is still fading out, stop that, because it fades in again now.
+        // The tip may still be fading out. Stop that, because it fades in again below.
         if (shown.tip == &tip)
             shown.fade.Stop();
         else

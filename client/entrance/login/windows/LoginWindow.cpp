@@ -94,10 +94,11 @@ void LoginWindow::SetButtonEnabled(Button& button, bool on) {
     if (button.Enabled() == on) return;
     button.SetEnabled(on);
     TextOf(button).SetColour(on ? BUTTON_NORMAL_COLOR : BUTTON_DISABLE_COLOR);
-    // A disabled component doesn't change its colour by itself.
+    // The disabled component no longer updates its colour, so set it here.
     if (!on) button.Target()->SetTint(button.colours.disabled);
 }
 
+/// Finds the window's parts, and connects them with their actions.
 void LoginWindow::SetUp() {
     phoneNumberInputField = &Get<InputField>(PhoneField);
     verifyNumberInputField = &Get<InputField>(CodeField);
@@ -108,13 +109,16 @@ void LoginWindow::SetUp() {
 
     SetUpField(*phoneNumberInputField, "PhoneNumbeDeleteButton");
     SetUpField(*verifyNumberInputField, "VerifyNumbeDeleteButton");
+    // A press beside the text fields deselects them.
     Get<PressTrigger>(PanelRoot).onDown = {this, [this](engine::ui::PointerData&) { DeselectField(); }};
 
     getVerifyNumberButton->onClick += {this, &LoginWindow::RequestCode};
     loginButton->onClick += {this, &LoginWindow::SignIn};
     visitorButton->onClick += {this, &LoginWindow::EnterAsVisitor};
+    // The pages that explain a problem have this button, so that the user can try another phone number.
     selectAccountButton->onClick += {this, [this] { ShowPage(Page::SignIn); }};
-    // In both text fields, the Return key does the same as the button beside the field.
+    // In the field for the phone number, the Return key requests a code. In the other one, it signs the user
+    // in.
     phoneNumberInputField->onSubmit += {this, [this](const std::string&) { getVerifyNumberButton->Press(); }};
     verifyNumberInputField->onSubmit += {this, [this](const std::string&) { loginButton->Press(); }};
     SetButtonEnabled(*getVerifyNumberButton, false);
@@ -133,31 +137,37 @@ void LoginWindow::SetUp() {
 }
 
 void LoginWindow::OnDestroyed() {
+    // Cancel voice input.
     m_voiceInput = nullptr;
     if (const auto service = Utils::Service())
         service->EventCenter().RemoveListener({this, &LoginWindow::OnLoginEvent});
+    // The account SDK checks regularly whether the user has signed in. Stop that.
     Send(EventType::StopLooperLoginCheck);
 }
 
 // --- The fields
 
+/// Sets up a text field. `deleteButton`: name of the button that clears it.
 void LoginWindow::SetUpField(InputField& field, const std::string& deleteButton) {
     field.caretBlinkRate = 1;
     const auto onPress = [this, &field](engine::ui::PointerData&) { SelectField(field); };
     field.GetComponent<PressTrigger>()->onDown = {this, onPress};
 
     // The button that clears the field is visible only if there is a text.
-    const engine::Ref<Button> clear = field.Owner().Parent()->Find(deleteButton)->GetComponent<Button>();
+    const engine::Ref<Button> clearButton =
+        field.Owner().Parent()->Find(deleteButton)->GetComponent<Button>();
     const auto clearField = [&field] {
         field.SetText("");
         field.DeactivateInputField();
     };
-    const auto showClearButton = [clear](const std::string& text) {
-        clear->Owner().SetActive(!text.empty());
+    const auto showClearButton = [clearButton](const std::string& text) {
+        clearButton->Owner().SetActive(!text.empty());
     };
-    clear->onClick += {this, clearField};
+    clearButton->onClick += {this, clearField};
     field.onValueChanged += {this, showClearButton};
 
+    // Typing stops voice input, but deleting text doesn't. So OnTextChanged() has to know which of them it
+    // was.
     auto onValueChanged = [this, length = field.Text().size()](const std::string& text) mutable {
         const bool hasGrown = text.size() > length;
         length = text.size();
@@ -167,6 +177,7 @@ void LoginWindow::SetUpField(InputField& field, const std::string& deleteButton)
     showClearButton(field.Text());
 }
 
+/// Called when the text of a field has changed. `hasGrown`: whether the text is longer than before.
 void LoginWindow::OnTextChanged(bool hasGrown) {
     // Hide these tips, because they are about the old text.
     tips.Hide(Find(ErrorTip));
@@ -181,16 +192,17 @@ void LoginWindow::OnTextChanged(bool hasGrown) {
     Refresh();
 }
 
+/// Gives the field the focus. Voice input and the keypad then write into it.
 void LoginWindow::SelectField(InputField& field) {
     itemInputField = &field;
     field.ActivateInputField();
-    OnSelectedField(true);
+    ShowKeypad(true);
 }
 
 void LoginWindow::DeselectField() {
     if (itemInputField) ShowSprite(*itemInputField, itemInputField->sprites.disabled);
     itemInputField = nullptr;
-    OnSelectedField(false);
+    ShowKeypad(false);
 }
 
 // --- Voice input
@@ -200,11 +212,12 @@ bool LoginWindow::OnUIEventListener(const std::string& event, SceneObject& butto
     constexpr bool PassOn = true, Handled = false;
     if (event != "speak") return PassOn;
 
+    // Select the text field beside the button, because voice input writes into the selected field.
     if (const auto field = button.Parent()->GetComponentBelow<InputField>()) {
         // Cancel voice input for the other text field.
         if (itemInputField != field.Get()) m_voiceInput = nullptr;
         itemInputField = field.Get();
-        OnSelectedField(true);
+        ShowKeypad(true);
     }
     StartASR();
     return Handled;
@@ -223,8 +236,10 @@ void LoginWindow::StartASR() {
     const auto onResult = [this](bool ok, const std::string& message, const std::string& text) {
         StartASRResults(ok, message, text);
     };
-    MetaCore::ASRHelper::Instance()->ASRStartRecord({m_voiceInput, onResult}, /*normVolume=*/3,
-                                                    /*normVolumeTime=*/3, /*endTime=*/0.5f);
+    // Volumes go from 0 to 99. The recording ends if the user doesn't begin to speak in time, or pauses.
+    constexpr float SpeechVolume = 3, SecondsToBegin = 3, PauseSeconds = 0.5f;
+    MetaCore::ASRHelper::Instance()->ASRStartRecord({m_voiceInput, onResult}, SpeechVolume, SecondsToBegin,
+                                                    PauseSeconds);
 }
 
 void LoginWindow::StopASR() {
@@ -233,7 +248,7 @@ void LoginWindow::StopASR() {
     if (isListening) ShowListening(false);
 }
 
-/// Writes what the user said into the selected field.
+/// Despite its name, called at the end of a voice input.
 void LoginWindow::StartASRResults(bool ok, const std::string&, const std::string& text) {
     constexpr size_t DigitsOfCode = 6;
     ShowListening(false);
@@ -245,13 +260,14 @@ void LoginWindow::StartASRResults(bool ok, const std::string&, const std::string
 
     const bool isCodeField = &*itemInputField == &*verifyNumberInputField;
     const std::string code = engine::ToUtf8(engine::ToCodePoints(text).substr(0, DigitsOfCode));
-    // Unlike typing, this must not stop voice input: the user may already be speaking again, to correct the
-    // text.
+    // OnTextChanged() would stop voice input if the user had typed this. Now it mustn't: the user may already
+    // be speaking again, to correct the text.
     m_isWritingSpeech = true;
     itemInputField->SetText(isCodeField ? code : text);
     m_isWritingSpeech = false;
 }
 
+/// Shows the tip "speak now" while voice input is listening.
 void LoginWindow::ShowListening(bool listening) {
     if (listening)
         tips.Show(Find(SpeakTip));
@@ -261,6 +277,7 @@ void LoginWindow::ShowListening(bool listening) {
 
 void LoginWindow::OnFrame() { Refresh(); }
 
+/// Updates the countdown, the buttons, the tips and the selected field.
 void LoginWindow::Refresh() {
     const double now = engine::Now();
     UpdateSentTip(now);
@@ -308,19 +325,23 @@ void LoginWindow::RequestCode() {
     Send(EventType::GetVerifyNumber, phoneNumber);
 }
 
+/// Asks the login service to sign the user in with the code from the text field.
 void LoginWindow::SignIn() {
     const std::string code = CleanText(*verifyNumberInputField);
     if (!IsCode(code)) return;
     SetWaiting(true);
+    // `phoneNumber` is the number to which the code was sent. The text field may contain another one by now.
     using Info = MetaCore::Message::AccountVerifyNumberLoginInfo;
     Send(EventType::VerifyNumberLogin, std::make_shared<Info>(Info{phoneNumber, code}));
 }
 
+/// Lets the user in without an account.
 void LoginWindow::EnterAsVisitor() {
     Send(EventType::AnonymousLogin);
     Utils::CloseWindow(&Owner());
 }
 
+/// While the window waits for the response to a sign-in, the user can't press the buttons for signing in.
 void LoginWindow::SetWaiting(bool waiting) {
     loginButton->SetInteractable(!waiting);
     visitorButton->SetInteractable(!waiting);
@@ -333,7 +354,7 @@ void LoginWindow::OnLoginEvent(EventType type, const engine::Payload& payload) {
         ShowCodeSent();
     } else if (type == EventType::OnSendAuthSMS) {
         SetWaiting(false);
-        ShowPage(Page::TooManyCodes);
+        ShowPage(Page::ContinueOnPhone);
     } else if (type == EventType::OnSMSError) {
         if (const auto error = payload.GetShared<MetaCore::Message::SMSErrorInfo>())
             OnSMSError(error->resultCode, error->resultMsg);
@@ -368,13 +389,15 @@ void LoginWindow::OnSMSError(int32_t code, const std::string& message) {
 }
 
 void LoginMobilePC::OnOtherError(int32_t code) {
-    if (code == FrequencyControl) ShowPage(Page::TooManyCodes);
+    if (code == FrequencyControl) ShowPage(Page::ContinueOnPhone);
 }
 
+/// Called when the user has been sent a code by SMS.
 void LoginWindow::ShowCodeSent() {
     const double now = engine::Now();
     m_hasSentCode = true;
-    OnCodeSent();
+    // From now on, the user types the code. The keypad's Enter key would only request another one.
+    DisableEnterKey();
     // Select the field for the code, unless the user has deselected the text fields or changed the phone
     // number.
     if (itemInputField && CleanText(*phoneNumberInputField) == phoneNumber)
@@ -391,6 +414,7 @@ void LoginWindow::ShowCodeSent() {
         tips.Show(Find(CodeSentTip), TEXT_VERIFY_NUMBER_SEND + phoneNumberInputField->Text());
         m_sentTipEnd = now + SentTipSeconds;
     }
+    // Show the changes at once, not only in the next frame.
     UpdateSentTip(now);
     UpdateCountdown(now);
 }
@@ -398,6 +422,7 @@ void LoginWindow::ShowCodeSent() {
 // The next two functions use the clock instead of counting frames, because the window gets no frames while a
 // dialog hides it.
 
+/// Hides the tip "code sent" when its time is over.
 void LoginWindow::UpdateSentTip(double now) {
     const bool isOver = m_sentTipEnd != 0 && now >= m_sentTipEnd;
     if (!isOver) return;
@@ -405,6 +430,7 @@ void LoginWindow::UpdateSentTip(double now) {
     tips.Hide(Find(CodeSentTip));
 }
 
+/// Shows on the button how long the user has to wait before requesting another code.
 void LoginWindow::UpdateCountdown(double now) {
     if (m_countdownEnd == 0) return;
     const int secondsLeft = std::max(0, static_cast<int>(std::ceil(m_countdownEnd - now)));
@@ -419,15 +445,18 @@ void LoginWindow::UpdateCountdown(double now) {
         text.SetColour(BUTTON_NORMAL_COLOR);
     } else {
         text.SetText(TEXT_GET_VERIFY_NUMBER);
+        // The button is still disabled. Refresh() enables it if there is a valid phone number.
         text.SetColour(BUTTON_DISABLE_COLOR);
     }
 }
 
+/// Shows the page for signing in, or one that explains a problem.
 void LoginWindow::ShowPage(Page page) {
     /// Keys of the translated texts. The page for signing in has no explanation.
     struct Texts {
         const char *title, *explanation;
     };
+    /// Indexed by Page.
     static constexpr Texts PageTexts[] = {{"login_welcome", nullptr},
                                           {"login_tophone", "login_particulars_toomany"},
                                           {"login_anomaly", "login_particulars_anomaly"}};
@@ -435,17 +464,18 @@ void LoginWindow::ShowPage(Page page) {
     const bool isExplanation = page != Page::SignIn;
     Get<TextGraphic>(Title).SetText(Translated(texts.title));
     loginButton->Owner().SetActive(!isExplanation);
+    // Each text field is in a row with its buttons. Show or hide the whole row.
     phoneNumberInputField->Owner().Parent()->SetActive(!isExplanation);
     getVerifyNumberButton->Owner().Parent()->SetActive(!isExplanation);
-    Find(Particulars).SetActive(isExplanation);
+    Find(Explanation).SetActive(isExplanation);
     selectAccountButton->Owner().SetActive(isExplanation);
 
     if (!isExplanation) {
-        tips.Hide(Find(ParticularsTip));
+        tips.Hide(Find(ExplanationTip));
         return;
     }
-    Get<TextGraphic>(Particulars).SetText(Translated(texts.explanation));
-    tips.Show(Find(ParticularsTip));
+    Get<TextGraphic>(Explanation).SetText(Translated(texts.explanation));
+    tips.Show(Find(ExplanationTip));
 }
 
 }  // namespace Telvo::Zuzi::QEL::Login

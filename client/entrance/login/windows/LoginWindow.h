@@ -48,23 +48,24 @@ protected:
         Keyboard = 23,
         ASRPanel = 24,
         Title = 25,
-        Particulars = 26,
+        Explanation = 26,
         Visitor = 27,
         SelectAccount = 28,
         CodeSentTip = 29,
-        ParticularsTip = 30,
+        ExplanationTip = 30,
         WrongNumberTip = 31,
         BanTip = 33,
         ErrorTip = 35,
         Listening = 37,
-        Loading = 38,
+        NotListening = 38,
         StartSpeaking = 39,
         SpeakTip = 40
     };
 
     /// The first page contains the text fields and buttons for signing in. The others explain a problem: the
-    /// user has requested too many codes, or something is wrong with the account.
-    enum class Page { SignIn, TooManyCodes, Anomaly };
+    /// user has requested too many codes, and must open a link on the phone instead, or something is wrong
+    /// with the account.
+    enum class Page { SignIn, ContinueOnPhone, Anomaly };
 
     // The next two functions return a part of the window. They throw an EmptyReferenceError if the template
     // doesn't have it.
@@ -80,15 +81,18 @@ protected:
     static void SetButtonEnabled(engine::ui::Button& button, bool on);
 
     void SetUp();
-    /// Requests a code for the phone number in the field. If the number is invalid, shows a tip instead.
+    /// Requests a code by SMS for the phone number in the field. If the number is invalid, shows a tip
+    /// instead.
     void RequestCode();
     void StartASR();
     void StopASR();
 
     // --- Differences between the layouts
 
-    virtual void OnSelectedField(bool /*selected*/) {}
-    virtual void OnCodeSent() {}
+    /// Shows or hides the keypad. Only the window for headsets has one.
+    virtual void ShowKeypad(bool /*visible*/) {}
+    /// Disables the keypad's Enter key, which requests a code.
+    virtual void DisableEnterKey() {}
     virtual void ShowPage(Page page);
     virtual void ShowListening(bool listening);
     /// Handles the error codes that OnSMSError() doesn't know.
@@ -101,11 +105,8 @@ protected:
     LoginTips tips;
 
 private:
-    /// `deleteButton`: name of the button that clears the field.
     void SetUpField(engine::ui::InputField& field, const std::string& deleteButton);
-    /// Updates the countdown, the buttons, the tips and the selected field.
     void Refresh();
-    /// Called when the text of a field has changed. `hasGrown`: whether the text is longer than before.
     void OnTextChanged(bool hasGrown);
     void SelectField(engine::ui::InputField& field);
     void DeselectField();
@@ -115,11 +116,8 @@ private:
     void OnLoginEvent(EventType type, const engine::Payload& payload);
     void OnSMSError(int32_t code, const std::string& message);
     void ShowCodeSent();
-    /// Updates the countdown until the user can request another code.
     void UpdateCountdown(double now);
-    /// Hides the tip "code sent" when its time is over.
     void UpdateSentTip(double now);
-    /// While the window waits for the response to a sign-in, the user can't press the buttons for signing in.
     void SetWaiting(bool waiting);
     void UpdateNumberTip(const std::string& number);
 

@@ -21,6 +21,7 @@ void AbstractInputField::SetCaret(engine::Ref<ICaret> caret) {
 }
 
 void AbstractInputField::ProcessEvent(const engine::ui::KeyEvent& event) {
+    // Only an active field handles keys.
     if (!_interactive) return;
 
     const bool inputGoesOn =

@@ -27,8 +27,8 @@ int CharacterBefore(const std::u32string& text, int index) {
     if (!characters) return previousCodePoint;
 
     // Examine at most this many code points. Visible characters rarely have more, even emoji.
-    constexpr int Longest = 32;
-    const int examinedFrom = std::max(index - Longest, 0);
+    constexpr int MaxCodePoints = 32;
+    const int examinedFrom = std::max(index - MaxCodePoints, 0);
     const auto* codePoints = reinterpret_cast<const UChar32*>(text.data());
     const auto examined = icu::UnicodeString::fromUTF32(codePoints + examinedFrom, index - examinedFrom);
 
@@ -58,6 +58,8 @@ void BaseTextProcessor::Append(char32_t c, int index) {
     _caretNavigator->MoveCaretTo(index + 1, /*withSelection=*/false);
 }
 
+/// Replaces the text between two positions, which can be in any order. Moves the caret to the end of the new
+/// text.
 void BaseTextProcessor::Replace(int from, int to, const std::u32string& newText) {
     const int begin = std::clamp(std::min(from, to), 0, Length());
     const int end = std::clamp(std::max(from, to), 0, Length());
@@ -65,17 +67,19 @@ void BaseTextProcessor::Replace(int from, int to, const std::u32string& newText)
     _caretNavigator->MoveCaretTo(begin + static_cast<int>(newText.size()), /*withSelection=*/false);
 }
 
+/// Types a character, if the text may contain it. Always returns true: no character ends the input.
 bool BaseTextProcessor::HandleInputChar(char32_t c, int caretIndex, int selectionIndex) {
     if (Accepts(c)) Replace(caretIndex, selectionIndex, std::u32string(1, c));
     return true;
 }
 
+/// Selects all, copies, cuts or pastes, depending on the key.
 void BaseTextProcessor::ProcessShortcut(KeyCode key, int caretIndex, int selectionIndex) {
-    if (key == KeyCode::A) {
+    if (key == KeyCode::A) {  // select all
         SelectAll();
         return;
     }
-    if (key == KeyCode::V) {
+    if (key == KeyCode::V) {  // paste
         Paste(caretIndex, selectionIndex);
         return;
     }
@@ -90,6 +94,7 @@ void BaseTextProcessor::ProcessShortcut(KeyCode key, int caretIndex, int selecti
     if (key == KeyCode::X) Remove(caretIndex, selectionIndex);
 }
 
+/// Replaces the selection by the text in the clipboard, without the characters that the field doesn't accept.
 void BaseTextProcessor::Paste(int caretIndex, int selectionIndex) {
     const std::string copied = engine::ReplaceAll(Clipboard::Get(), "\r\n", "\n");
     std::u32string pasted = engine::ToCodePoints(copied);
@@ -97,10 +102,11 @@ void BaseTextProcessor::Paste(int caretIndex, int selectionIndex) {
     if (!pasted.empty()) Replace(caretIndex, selectionIndex, pasted);
 }
 
-void BaseTextProcessor::ProcessArrowKey(KeyCode key, bool extends, int caretIndex, int selectionIndex) {
+void BaseTextProcessor::ProcessArrowKey(KeyCode key, bool extendsSelection, int caretIndex,
+                                        int selectionIndex) {
     // If text is selected, an arrow key without Shift only clears the selection, and moves the caret to the
     // end that the arrow points to.
-    const bool clearsSelection = caretIndex != selectionIndex && !extends;
+    const bool clearsSelection = caretIndex != selectionIndex && !extendsSelection;
     if (clearsSelection) {
         const bool pointsForward = key == KeyCode::RightArrow || key == KeyCode::DownArrow;
         const int end =
@@ -109,10 +115,10 @@ void BaseTextProcessor::ProcessArrowKey(KeyCode key, bool extends, int caretInde
         return;
     }
 
-    if (key == KeyCode::UpArrow) _caretNavigator->MoveUp(/*goToFirstChar=*/false, extends);
-    if (key == KeyCode::DownArrow) _caretNavigator->MoveDown(/*goToLastChar=*/false, extends);
-    if (key == KeyCode::LeftArrow) _caretNavigator->MoveLeft(extends);
-    if (key == KeyCode::RightArrow) _caretNavigator->MoveRight(extends);
+    if (key == KeyCode::UpArrow) _caretNavigator->MoveUp(/*goToFirstChar=*/false, extendsSelection);
+    if (key == KeyCode::DownArrow) _caretNavigator->MoveDown(/*goToLastChar=*/false, extendsSelection);
+    if (key == KeyCode::LeftArrow) _caretNavigator->MoveLeft(extendsSelection);
+    if (key == KeyCode::RightArrow) _caretNavigator->MoveRight(extendsSelection);
 }
 
 bool BaseTextProcessor::ProcessEvent(const engine::ui::KeyEvent& keyEvent, int caretIndex,
@@ -122,7 +128,7 @@ bool BaseTextProcessor::ProcessEvent(const engine::ui::KeyEvent& keyEvent, int c
     constexpr bool GoesOn = true, EndsInput = false;
 
     const bool hasSelection = caretIndex != selectionIndex;
-    const bool extends = keyEvent.modifiers & ShiftKey;
+    const bool extendsSelection = keyEvent.modifiers & ShiftKey;
     const bool isShortcut = (keyEvent.modifiers & ShortcutKey) && !(keyEvent.modifiers & (AltKey | ShiftKey));
 
     switch (keyEvent.code) {
@@ -150,19 +156,20 @@ bool BaseTextProcessor::ProcessEvent(const engine::ui::KeyEvent& keyEvent, int c
         case KeyCode::DownArrow:
         case KeyCode::LeftArrow:
         case KeyCode::RightArrow:
-            ProcessArrowKey(keyEvent.code, extends, caretIndex, selectionIndex);
+            ProcessArrowKey(keyEvent.code, extendsSelection, caretIndex, selectionIndex);
             return GoesOn;
         case KeyCode::Home:
-            _caretNavigator->MoveCaretTo(0, extends);
+            _caretNavigator->MoveCaretTo(0, extendsSelection);
             return GoesOn;
         case KeyCode::End:
-            _caretNavigator->MoveCaretTo(Length(), extends);
+            _caretNavigator->MoveCaretTo(Length(), extendsSelection);
             return GoesOn;
 
         case KeyCode::A:
         case KeyCode::C:
         case KeyCode::V:
         case KeyCode::X:
+            // The key events of shortcuts have no character, so they don't type anything below.
             if (isShortcut) ProcessShortcut(keyEvent.code, caretIndex, selectionIndex);
             break;
         default:

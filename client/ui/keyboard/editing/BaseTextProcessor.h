@@ -38,15 +38,11 @@ protected:
     virtual bool Accepts(char32_t c) const { return c >= U' ' ? c != 127 : c == U'\n' || c == U'\t'; }
 
 private:
-    /// Types a character, if the text may contain it. Always returns true: no character ends the input.
     bool HandleInputChar(char32_t c, int caretIndex, int selectionIndex);
-    /// Selects all, copies, cuts or pastes, depending on the key.
     void ProcessShortcut(engine::ui::KeyCode key, int caretIndex, int selectionIndex);
     void Paste(int caretIndex, int selectionIndex);
-    /// Moves the caret. If `extends` is true, the selection grows or shrinks with it.
-    void ProcessArrowKey(engine::ui::KeyCode key, bool extends, int caretIndex, int selectionIndex);
-    /// Replaces the text between two positions, and moves the caret to the end of the new text. The positions
-    /// can be in any order.
+    /// Moves the caret. If `extendsSelection` is true, the selection grows or shrinks with it.
+    void ProcessArrowKey(engine::ui::KeyCode key, bool extendsSelection, int caretIndex, int selectionIndex);
     void Replace(int from, int to, const std::u32string& newText);
     void Remove(int from, int to) { Replace(from, to, {}); }
     int Length() const { return static_cast<int>(_processedText.size()); }

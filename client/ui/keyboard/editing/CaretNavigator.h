@@ -14,7 +14,7 @@ public:
     virtual void MoveLeft(bool withSelection) = 0;
     virtual void MoveRight(bool withSelection) = 0;
     /// The next two functions move the caret one line down or up. If there is no such line, the caret stays
-    /// where it is. If the first argument is true, it moves to the end or the beginning of the text instead.
+    /// where it is or, if the first argument is true, moves to the end or the beginning of the text.
     virtual void MoveDown(bool goToLastChar, bool withSelection) = 0;
     virtual void MoveUp(bool goToFirstChar, bool withSelection) = 0;
 };

@@ -30,7 +30,8 @@ void DefaultCaret::OnCreated() {
     if (!parent) return;
     object.SetLayer(parent->Layer());
 
-    // Cover the label that shows the text, which is the first child.
+    // Take the place of the label that shows the text, because Draw() gets positions within that label. The
+    // label is the first child.
     const engine::RectangleTransform* text = engine::RectangleTransform::Of(parent->Child(0));
     if (text && &text->Owner() != &object) CopyPlacement(*text, *engine::RectangleTransform::Of(object));
 
@@ -61,6 +62,7 @@ void DefaultCaret::DeactivateCaret() {
     if (m_field) m_field->MarkGeometryAsDirty();
 }
 
+/// Lets the caret blink until DeactivateCaret() stops this task.
 engine::Task<> DefaultCaret::Blink() {
     // The caret is visible while a sine wave is negative: in the second half of a cycle of about 1.3 seconds.
     constexpr float TicksPerSecond = 60, RadiansPerTick = 0.08f;
@@ -80,6 +82,8 @@ void DefaultCaret::Show(bool visible) {
     if (m_field) m_field->MarkGeometryAsDirty();
 }
 
+/// Adds the caret, or the selected part of a line, to `shapes`. Then draws everything that `shapes` contains,
+/// in place of what was drawn before.
 void DefaultCaret::Draw(const engine::Rectangle& place, engine::Colour colour,
                         engine::ui::VertexBuilder& shapes) {
     if (!Owner().ActiveInHierarchy()) return;
@@ -90,6 +94,7 @@ void DefaultCaret::Draw(const engine::Rectangle& place, engine::Colour colour,
     m_renderer->SetMesh(_mesh);
 }
 
+/// Despite its name, only removes the caret from the screen.
 void DefaultCaret::DestroyCaret() {
     if (m_renderer) m_renderer->Clear();
     _mesh = {};

@@ -16,6 +16,7 @@ namespace {
 /// beyond the text means its end. Returns null if nothing has been laid out yet.
 const TextLayout::Character* CharacterAt(const TextLayout& layout, int index) {
     if (layout.Characters().empty()) return nullptr;
+    // After the last character, the layout has one more entry, for the end of the text.
     return &layout.Characters()[static_cast<size_t>(std::clamp(index, 0, layout.CharacterCount()))];
 }
 
@@ -33,7 +34,9 @@ int EndOf(const TextLayout& layout, int line) {
 
 /// Returns the index of the line at height `y`. For a point above the first line, returns -1. For a point
 /// below the last line, returns the number of lines.
-int LineUnder(const TextLayout& layout, float y) {
+int LineAtHeight(const TextLayout& layout, float y) {
+    // `y` points upwards, and it's 0 at the label's pivot. There is no line above the first one, so let the
+    // gap there begin at the pivot.
     float previousBottom = 0;
     int number = 0;
     for (const TextLayout::Line& line : layout.Lines()) {
@@ -63,6 +66,7 @@ std::optional<Vector2> EditableText::MousePositionInTextRect(const engine::ui::P
                                      eventData.PressCamera());
 }
 
+/// Calculates the layout of the whole text, including the parts that the field doesn't show.
 void EditableText::Populate(const std::string& text) {
     engine::ui::TextSettings settings = _textComponent->Settings(_textComponent->Rectangle().Size());
     settings.keepOverflow = true;
@@ -101,26 +105,29 @@ Vector2 EditableText::CursorPositionAt(int relativeIndex) const {
     return character ? Vector2{character->x, character->y} : Vector2();
 }
 
+/// Returns the offset with which the caret and the selection are drawn, at most half a unit in each
+/// direction. It lines them up with the letters, which are drawn on whole pixels.
 Vector2 EditableText::CaretOffset() const {
-    // The point of the rectangle that the text is aligned to, such as the upper left corner.
+    // The text is aligned to this point of the rectangle, such as the upper left corner.
     const engine::Rectangle rect = DisplayRect();
     const Vector2 pivot = engine::ui::AlignmentPivot(_textComponent->Alignment());
-    const Vector2 size{rect.width, rect.height};
-    const Vector2 alignedPoint = Vector2{rect.x, rect.y} + pivot * size;
+    const Vector2 fromLowerLeft = pivot * Vector2{rect.width, rect.height};
+    const Vector2 point = Vector2{rect.x, rect.y} + fromLowerLeft;
 
-    // The label draws its letters with an offset that moves this point to a whole pixel. The caret needs the
-    // same offset.
-    const Vector2 offset = _textComponent->SnapToPixel(alignedPoint) - alignedPoint + pivot * size;
-    return {DistanceFromWhole(offset.x), DistanceFromWhole(offset.y)};
+    // Move the point to the nearest whole pixel. The offset is the fraction of a unit that this leaves.
+    const Vector2 snappedFromLowerLeft = _textComponent->SnapToPixel(point) - point + fromLowerLeft;
+    return {DistanceFromWhole(snappedFromLowerLeft.x), DistanceFromWhole(snappedFromLowerLeft.y)};
 }
 
 int EditableText::GetLineByCharIndex(int caretIndex) const { return _rawTextGenerator.LineOf(caretIndex); }
 
+/// Returns the index of the character at `position` in the visible text.
 int EditableText::RelativeIndexFromPosition(Vector2 position) const {
     const TextLayout& layout = DisplayedLayout();
+    // The position, in the units of the layout.
     const Vector2 point = position * _textComponent->PixelsPerUnit();
 
-    const int line = LineUnder(layout, point.y);
+    const int line = LineAtHeight(layout, point.y);
     const bool isAboveText = line < 0;
     if (layout.Lines().empty() || isAboveText) return 0;
     const TextLayout::Line* found = LineAt(layout, line);
@@ -138,6 +145,8 @@ int EditableText::RelativeIndexFromPosition(Vector2 position) const {
     return end;
 }
 
+/// Returns the index of the character below the one at `index`. In the last line, returns `index` or, if
+/// `goToLastChar` is true, the end of the text.
 int EditableText::LineDownIndex(bool goToLastChar, int index) const {
     const int nextLine = GetLineByCharIndex(index) + 1;
     const bool hasNextLine = nextLine < LineCount();
@@ -152,6 +161,8 @@ int EditableText::LineDownIndex(bool goToLastChar, int index) const {
     return end;
 }
 
+/// Returns the index of the character above the one at `index`. In the first line, returns `index` or, if
+/// `goToFirstChar` is true, the beginning of the text.
 int EditableText::LineUpIndex(bool goToFirstChar, int index) const {
     const int previousLine = GetLineByCharIndex(index) - 1;
     const bool hasPreviousLine = previousLine >= 0;

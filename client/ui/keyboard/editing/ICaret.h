@@ -16,7 +16,8 @@ public:
     virtual void SetInputFieldController(IInputFieldController* field) = 0;
     virtual void ActivateCaret() = 0;
     virtual void DeactivateCaret() = 0;
-    /// Adds a rectangle to `shapes`, and draws everything that `shapes` contains.
+    /// Adds the caret, or the selected part of a line, to `shapes`. Then draws everything that `shapes`
+    /// contains, in place of what was drawn before.
     virtual void Draw(const engine::Rectangle& place, engine::Colour colour,
                       engine::ui::VertexBuilder& shapes) = 0;
     virtual int GetIndex() const = 0;

@@ -34,8 +34,8 @@ public:
     // --- Functions for the displayed layout
 
     virtual engine::Vector2 CursorPositionAt(int relativeIndex) const = 0;
-    /// Returns the offset of the drawn letters from their positions in the layout. Letters are drawn with
-    /// this offset to align them with whole pixels.
+    /// Returns the offset with which the caret and the selection are drawn, at most half a unit in each
+    /// direction. It lines them up with the letters, which are drawn on whole pixels.
     virtual engine::Vector2 CaretOffset() const = 0;
     virtual void UpdateDisplayText(const std::string& text) = 0;
 
@@ -44,8 +44,8 @@ public:
     /// Returns the index of the character at `position`. Both refer to the displayed layout.
     virtual int RelativeIndexFromPosition(engine::Vector2 position) const = 0;
     /// The next two functions return the index of the character below or above the one at `index`. If there
-    /// is no line below or above, they return `index`. If the first argument is true, they return the end or
-    /// the beginning of the text instead. All indexes refer to the full layout.
+    /// is no line below or above, they return `index` or, if the first argument is true, the end or the
+    /// beginning of the text. All indexes refer to the full layout.
     virtual int LineDownIndex(bool goToLastChar, int index) const = 0;
     virtual int LineUpIndex(bool goToFirstChar, int index) const = 0;
 };

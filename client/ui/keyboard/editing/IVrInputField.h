@@ -23,6 +23,7 @@ public:
     virtual void FinishInput() = 0;
     /// Calculates the layout of the text, and shows the part that fits into the field.
     virtual void UpdateText() = 0;
+    /// Returns whether the field is active, so that it handles pressed keys.
     virtual bool IsInteractive() const = 0;
 };
 

@@ -11,6 +11,7 @@ using engine::SceneObject;
 using engine::ui::RebuildQueue;
 using engine::ui::SelectionState;
 
+/// Creates the caret and the editing logic.
 void VrInputField::initialize() {
     const bool multiLine = _lineType == LineType::MultiLine;
     // Switch off markup, so that indexes count the characters as typed. Only a field with several lines wraps
@@ -19,6 +20,7 @@ void VrInputField::initialize() {
     _textComponent->SetWrap(multiLine);
     _editableText = std::make_unique<EditableText>(_textComponent);
 
+    // The caret is an object of its own, because it's drawn behind the label's text.
     SceneObject* caretObject =
         SceneObject::Create(Owner().Name() + " Caret", _textComponent->Owner().Parent(), /*rectangle=*/true);
     m_caretObject = caretObject;
@@ -36,7 +38,7 @@ void VrInputField::initialize() {
     }
 }
 
-AbstractInputField& VrInputField::Logic() {
+AbstractInputField& VrInputField::EditingLogic() {
     if (!_impl) initialize();
     return *_impl;
 }
@@ -46,7 +48,7 @@ AbstractInputField& VrInputField::Logic() {
 std::string VrInputField::TextValue() const { return _impl ? _impl->TextValue() : std::string(); }
 
 void VrInputField::SetTextValue(const std::string& value) {
-    Logic().SetTextValue(value);
+    EditingLogic().SetTextValue(value);
     onValueChanged.Raise(TextValue());
 }
 
@@ -65,9 +67,10 @@ void VrInputField::UpdateDisplayText(const std::string& text) {
 
 bool VrInputField::IsInteractive() const { return _impl && _impl->IsInteractive() && IsInteractable(); }
 
+/// Shows the keyboard, and makes it send its keys to this field.
 void VrInputField::ActivateInputField() {
     if (!ActiveAndEnabled() || !IsInteractable()) return;
-    Logic().ActivateInputField();
+    EditingLogic().ActivateInputField();
 
     const engine::Ref<IKeyboard> keyboard = AbstractInputField::Keyboard;
     if (!keyboard) return;
@@ -80,7 +83,7 @@ void VrInputField::DeactivateInputField() {
 }
 
 void VrInputField::OnEnabled() {
-    Logic();
+    if (!_impl) initialize();
     m_labelChanges = _textComponent->OnGeometryChanged.Subscribe({this, &VrInputField::MarkGeometryAsDirty});
 }
 
@@ -100,7 +103,7 @@ void VrInputField::OnSelect(engine::ui::EventData& data) {
 }
 
 void VrInputField::OnStateChanged(SelectionState state, bool instant) {
-    // A press into the text of an active field only moves the caret. The field doesn't look pressed then.
+    // While the field is active, a press only moves the caret. The field doesn't look pressed then.
     if (state == SelectionState::Pressed && IsInteractive()) state = SelectionState::Highlighted;
     if (state == SelectionState::Disabled) DeactivateInputField();
     Selectable::OnStateChanged(state, instant);
@@ -108,7 +111,8 @@ void VrInputField::OnStateChanged(SelectionState state, bool instant) {
 
 // --- Pointers
 
-bool VrInputField::Accepts(const engine::ui::PointerData& data) const {
+/// Returns whether the field handles this press or drag.
+bool VrInputField::HandlesPointer(const engine::ui::PointerData& data) const {
     constexpr int PrimaryButton = 0;
     return data.button == PrimaryButton && ActiveAndEnabled() && IsInteractable();
 }
@@ -116,14 +120,14 @@ bool VrInputField::Accepts(const engine::ui::PointerData& data) const {
 void VrInputField::OnPointerClick(engine::ui::PointerData&) { ActivateInputField(); }
 
 void VrInputField::OnPointerDown(engine::ui::PointerData& data) {
-    if (!Accepts(data)) return;
+    if (!HandlesPointer(data)) return;
     Selectable::OnPointerDown(data);
-    Logic().OnPointerDown(data);
+    EditingLogic().OnPointerDown(data);
     MarkGeometryAsDirty();
 }
 
 void VrInputField::OnDrag(engine::ui::PointerData& data) {
-    if (Accepts(data)) Logic().OnDrag(data);
+    if (HandlesPointer(data)) EditingLogic().OnDrag(data);
 }
 
 // --- Drawing
@@ -133,7 +137,7 @@ void VrInputField::MarkGeometryAsDirty() {
 }
 
 void VrInputField::Rebuild(engine::ui::RebuildStage stage) {
-    // The caret needs the finished layout of the text.
+    // Wait for the last stage, because the caret needs the finished layout of the text.
     if (stage != engine::ui::RebuildStage::LatePreRender || !_impl) return;
 
     // If the layout has changed the size of the field since the last update, determine the visible part of

@@ -31,11 +31,11 @@ public:
     void SetTextValue(const std::string& value) override;
     std::string text() const override { return TextValue(); }
     void SetText(const std::string& value) override { SetTextValue(value); }
-    void ProcessEvent(const engine::ui::KeyEvent& event) override { Logic().ProcessEvent(event); }
+    void ProcessEvent(const engine::ui::KeyEvent& event) override { EditingLogic().ProcessEvent(event); }
     void ActivateInputField() override;
     void DeactivateInputField() override;
-    void FinishInput() override { Logic().FinishInput(); }
-    void UpdateText() override { Logic().UpdateText(); }
+    void FinishInput() override { EditingLogic().FinishInput(); }
+    void UpdateText() override { EditingLogic().UpdateText(); }
     bool IsInteractive() const override;
 
     void MarkGeometryAsDirty() override;
@@ -61,12 +61,10 @@ protected:
     void OnStateChanged(engine::ui::SelectionState state, bool instant) override;
 
 private:
-    /// Creates the caret and the editing logic.
     void initialize();
     /// Returns the editing logic. Creates it on the first call.
-    AbstractInputField& Logic();
-    /// Returns whether the field handles this press or drag.
-    bool Accepts(const engine::ui::PointerData& data) const;
+    AbstractInputField& EditingLogic();
+    bool HandlesPointer(const engine::ui::PointerData& data) const;
 
     /// Shows the visible part of the text.
     engine::Ref<engine::ui::TextGraphic> _textComponent;

@@ -10,6 +10,7 @@ namespace Telvo::VR::IME {
 using engine::Rectangle;
 using engine::Vector2;
 
+/// Lets the visible text end at the caret, and begin as early as fits into `width`.
 void VrInputFieldImpl::FitBeforeCaret(float width) {
     _drawStart = _drawEnd = Caret().GetIndex();
     for (float visibleWidth = 0; _drawStart > 0; --_drawStart) {
@@ -18,6 +19,8 @@ void VrInputFieldImpl::FitBeforeCaret(float width) {
     }
 }
 
+/// Lets the visible text begin at `_drawStart`, and end as late as fits into `width`. `length` is that of the
+/// whole text.
 void VrInputFieldImpl::FitFromStart(float width, int length) {
     _drawEnd = _drawStart;
     for (float visibleWidth = 0; _drawEnd < length; ++_drawEnd) {
@@ -26,12 +29,14 @@ void VrInputFieldImpl::FitFromStart(float width, int length) {
     }
 }
 
+/// Returns the visible part of the text. Scrolls only as far as necessary to show the caret.
 std::string VrInputFieldImpl::ProcessText() {
     const std::u32string text = engine::ToCodePoints(TextValue());
     const int length = static_cast<int>(text.size());
     const int caret = Caret().GetIndex();
 
     const float width = EditableText().DisplayRect().width;
+    // When the field gets another size, the text is updated again.
     const bool hasNoRoom = width <= 0;
     if (hasNoRoom) {
         _drawStart = std::min(_drawStart, length);
@@ -39,10 +44,10 @@ std::string VrInputFieldImpl::ProcessText() {
         return {};
     }
 
-    const bool isCaretBehind = caret > _drawEnd;
+    const bool isCaretAfterVisibleText = caret > _drawEnd;
     // At the end of a long text, the field stays filled while the user deletes characters.
     const bool isAtEndOfLongText = caret == length && _drawStart > 0;
-    if (isCaretBehind || isAtEndOfLongText) {
+    if (isCaretAfterVisibleText || isAtEndOfLongText) {
         FitBeforeCaret(width);
     } else {
         _drawStart = std::min(_drawStart, caret);
@@ -63,14 +68,18 @@ Rectangle VrInputFieldImpl::CalculateCaretDrawRect(Vector2 offset) const {
     const Vector2 to = EditableText().CursorPositionAt(std::max(caret, anchor));
     const float width = caret == anchor ? CaretWidth : to.x - from.x;
     const float height = EditableText().LineHeight(0);
-    return {offset.x + from.x, offset.y + from.y - height, width, height};
+    // `from.y` is the top of the line.
+    const float bottom = offset.y + from.y - height;
+    return {offset.x + from.x, bottom, width, height};
 }
 
 void VrInputFieldImpl::DrawCaret(Vector2 offset, engine::Colour colour) {
+    // There are no other shapes to draw together with this one.
     engine::ui::VertexBuilder shapes;
     Caret().Draw(CalculateCaretDrawRect(offset), colour, shapes);
 }
 
+/// Returns the index of the character at the pointer's x position.
 int VrInputFieldImpl::IndexUnder(Vector2 pointer) const {
     // Replace the pointer's height by that of the line's middle, because the pointer can be above or below
     // the line.
@@ -84,7 +93,9 @@ void VrInputFieldImpl::OnPointerDown(engine::ui::PointerData& eventData) {
     eventData.used = true;
 }
 
+/// Extends the selection to the pointer.
 void VrInputFieldImpl::OnDrag(engine::ui::PointerData& eventData) {
+    // No other code should act on this drag.
     eventData.used = true;
     const auto pointer = EditableText().MousePositionInTextRect(eventData);
     if (!pointer) return;
@@ -93,12 +104,14 @@ void VrInputFieldImpl::OnDrag(engine::ui::PointerData& eventData) {
     const bool isLeft = pointer->x < rect.x;
     const bool isRight = pointer->x > rect.Right();
     if (isLeft || isRight) {
-        // Extend the selection by one character, and scroll there.
+        // While the pointer is beside the field, each drag event selects one more character, and scrolls
+        // there.
         const int step = isLeft ? -1 : 1;
         MoveCaret(Caret().GetIndex() + step, /*withSelection=*/true);
         UpdateText();
     } else {
         MoveCaret(IndexUnder(*pointer), /*withSelection=*/true);
+        // The visible part of the text stays the same, so only draw the selection again.
         InputFieldController().MarkGeometryAsDirty();
     }
 }

@@ -18,8 +18,6 @@ protected:
     std::string ProcessText() override;
 
 private:
-    /// The next two functions determine the visible part of the text. FitBeforeCaret() shows as much as fits
-    /// before the caret, FitFromStart() as much as fits from `_drawStart` on.
     void FitBeforeCaret(float width);
     void FitFromStart(float width, int length);
     engine::Rectangle CalculateCaretDrawRect(engine::Vector2 offset) const;

@@ -7,6 +7,7 @@ namespace Telvo::VR::IME {
 
 using engine::ui::KeyCode;
 
+/// Replaces the text of the page's text field that has the focus.
 void WebPageField::SetTextValue(const std::string& value) {
     // Select and delete the old text.
     m_page->ProcessKey({.code = KeyCode::A, .modifiers = engine::ui::ShortcutKey});
@@ -23,6 +24,7 @@ void WebPageField::ProcessEvent(const engine::ui::KeyEvent& event) {
     m_page->ProcessKey(isLineBreak ? engine::ui::KeyEvent{KeyCode::Return} : event);
 }
 
+/// Shows the keyboard, and makes it send its keys to the page.
 void WebPageField::ActivateInputField() {
     const engine::Ref<IKeyboard> keyboard = AbstractInputField::Keyboard;
     if (!keyboard) return;
@@ -40,6 +42,7 @@ void WebPageField::OnPointerDown(engine::ui::PointerData&) {
     keyboard->SetInputField(this);
 }
 
+/// Shows the keyboard as soon as one of the page's text fields has the focus after a press.
 void WebPageField::OnFrame() {
     const bool hasNewFocus = m_awaitsFocus && IsInteractive();
     if (!hasNewFocus) return;

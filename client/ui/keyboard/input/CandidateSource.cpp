@@ -6,13 +6,12 @@ std::shared_ptr<const CandidateInfo> CandidateSource::GetNextCandidate(
     const std::function<std::shared_ptr<const CandidateInfo>()>& RequestMorePage) {
     if (_pages.empty()) return CandidateInfo::NONE;
 
-    // All pages have as many candidates as the first, except the last one. If the first page is empty, its
-    // size is 0.
+    // `_globalIndex` words have been returned so far. All pages are as long as the first, except the last
+    // one. If no words were found, the only page has the size 0: don't divide by it.
     const size_t pageSize = _pages.front()->PageSize;
     const size_t page = pageSize ? _globalIndex / pageSize : 0;
     const size_t indexInPage = pageSize ? _globalIndex % pageSize : _globalIndex;
 
-    // The pages added so far are used up. The input method may have more.
     const bool needsNewPage = page >= _pages.size();
     if (needsNewPage) return _pages.back()->HasNextPage ? RequestMorePage() : CandidateInfo::NONE;
 

@@ -6,7 +6,8 @@ namespace Telvo::VR::IME {
 
 namespace {
 
-/// Returns a page that offers the same word `count` times.
+/// Returns a page that offers the same word `count` times. When the user chooses it, it replaces the letters
+/// in `pinyin`.
 Page::Builder Repeat(int32_t count, const std::string& word, const std::string& pinyin) {
     Page::CandidateList candidates;
     for (int32_t i = 0; i < count; ++i) {
@@ -31,7 +32,7 @@ std::shared_ptr<const Page> DummyIMProvider::HandleSelection(const std::string& 
                                                              int32_t selectedIndexInPage) {
     if (!compositionString.empty()) return Convert(compositionString);
 
-    // Offer words that may come next. They tell which word was chosen.
+    // Offer words that may come next. Their text is the position of the chosen word.
     constexpr int32_t Count = 20;
     const std::string word = engine::Format("({0}, {1})", pageNumber, selectedIndexInPage);
     return Repeat(Count, word, /*pinyin=*/"").Build();

@@ -9,12 +9,15 @@ InputMethod::InputMethod() = default;
 InputMethod::~InputMethod() = default;
 
 void InputMethod::OnCreated() {
-    if (_instance)
+    if (_instance) {
         DisableAsDuplicate();
-    else
-        Impl = std::make_unique<InputMethodImpl>(*this);
+        return;
+    }
+    // This starts the pinyin engine, and then calls InitSuccess(), which sets `_instance`, or InitFail().
+    Impl = std::make_unique<InputMethodImpl>(*this);
 }
 
+/// Called when the pinyin engine has started.
 void InputMethod::InitSuccess() {
     // Another InputMethod may have been created at the same time, and its pinyin engine may have started
     // first.
@@ -24,6 +27,7 @@ void InputMethod::InitSuccess() {
         _instance = this;
 }
 
+/// Disables this component, because another InputMethod is in use.
 void InputMethod::DisableAsDuplicate() {
     engine::LogError(
         "More than one InputMethod instance was found in your scene. Ensure that there is only one "

@@ -40,11 +40,14 @@ public:
     static bool HandleInput(const std::string& input);
     /// Call this after the user has chosen a candidate, with its page and its index on that page. Finds words
     /// for the letters that are left in `compositionString` or, if there are none, words that may come next.
+    /// Returns true if there is a result, even if it contains no words.
     static bool HandleSelection(const std::string& compositionString, int32_t pageNumber,
                                 int32_t indexInPage);
     /// Returns the next candidate, or CandidateInfo::NONE. Begins with the first one again after each call of
     /// HandleInput() and HandleSelection().
     static std::shared_ptr<const CandidateInfo> GetCandidate();
+    /// Returns the pinyin of a candidate, divided into syllables ("ni'hao"): CandidateInfo::Pinyin. Empty if
+    /// there is no such candidate.
     static std::string GetPinyinSep(int32_t page, int32_t index);
 
     void OnCreated() override;
@@ -57,7 +60,6 @@ public:
     BOOST_DESCRIBE_CLASS(InputMethod, (engine::Component), (), (), ())
 
 private:
-    /// Disables this component, because another InputMethod is in use.
     void DisableAsDuplicate();
     /// Returns the logic of the InputMethod whose pinyin engine has started. If there is none, logs an error
     /// and returns null.

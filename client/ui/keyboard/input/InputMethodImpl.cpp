@@ -44,6 +44,8 @@ std::shared_ptr<const CandidateInfo> InputMethodImpl::GetCandidate() {
     return _candidateSource->GetNextCandidate([this] { return OnRunOut(); });
 }
 
+/// Called when all pages are used up. Gets the next page from the pinyin engine. Returns its first word, or
+/// CandidateInfo::NONE if there is no further page.
 std::shared_ptr<const CandidateInfo> InputMethodImpl::OnRunOut() {
     const bool hasNewPage = _candidateSource->AddPage(_imProvider->PageDown());
     return hasNewPage ? GetCandidate() : CandidateInfo::NONE;

@@ -27,8 +27,6 @@ public:
 private:
     void OnInitSuccess();
     void OnInitFail();
-    /// Gets the next page from the pinyin engine. Returns its first candidate, or CandidateInfo::NONE if
-    /// there is no further page.
     std::shared_ptr<const CandidateInfo> OnRunOut();
 
     IInputMethodView& _view;

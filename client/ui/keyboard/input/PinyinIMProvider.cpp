@@ -22,6 +22,7 @@ std::string ReadText(const JsonData& result, std::string_view key) {
     return value ? value->ToString() : "";
 }
 
+/// Returns the number `key` of the result, which can also be written as text; 0 if there is none.
 int32_t ReadNumber(const JsonData& result, std::string_view key) {
     const JsonData* value = result.GetValue(key);
     if (!value) return 0;
@@ -30,15 +31,15 @@ int32_t ReadNumber(const JsonData& result, std::string_view key) {
     return value->IsNumber() ? static_cast<int32_t>(std::clamp(value->AsDouble(), 0.0, 1e6)) : 0;
 }
 
-/// Stores a file of the shipped dictionary as `copy`. If the shipped file couldn't be read, the copy of an
-/// earlier start stays; without such a copy, throws an exception.
-void UpdateCopy(const std::string& copy, const std::string& name, const engine::HttpAnswer& shipped) {
-    const bool exists = engine::files::Exists(copy);
+/// Stores a file of the shipped dictionary at `copyPath`. If the shipped file couldn't be read, the copy of
+/// an earlier start stays; without such a copy, throws an exception.
+void UpdateCopy(const std::string& copyPath, const std::string& name, const engine::HttpAnswer& shipped) {
+    const bool exists = engine::files::Exists(copyPath);
     if (shipped.Succeeded()) {
         // Write the file only if it has changed. That way, an existing copy can be used even if the disk is
         // full.
-        const bool isUpToDate = exists && engine::files::Read(copy) == shipped.body;
-        if (!isUpToDate) engine::files::Write(copy, shipped.body);
+        const bool isUpToDate = exists && engine::files::Read(copyPath) == shipped.body;
+        if (!isUpToDate) engine::files::Write(copyPath, shipped.body);
     } else if (exists) {
         engine::LogWarning("[PinyinIMProvider] {0} can't be read, the copy of an earlier start stays", name);
     } else {
@@ -58,11 +59,14 @@ void PinyinIMProvider::Initialize(std::function<void()> OnSuccess, std::function
     monoObject.StartTask(Start(APPFramework::Utility::PathUtils::GetPersistentDataPath(DICT_FOLDER_NAME)));
 }
 
+/// Copies the dictionary to `folder`, and starts the pinyin engine with it. Reports whether that has
+/// succeeded.
 engine::Task<> PinyinIMProvider::Start(std::string folder) {
     bool success = false;
     try {
         co_await CopyDictionary(folder);
-        success = Library::session_open(folder.c_str()) == 0;
+        constexpr int32_t Opened = 0;
+        success = Library::session_open(folder.c_str()) == Opened;
     } catch (const std::exception& error) {
         engine::LogException("[PinyinIMProvider]", error);
     }
@@ -75,10 +79,13 @@ engine::Task<> PinyinIMProvider::Start(std::string folder) {
     }
 }
 
+/// Copies the shipped dictionary to `folder`, where the pinyin engine can read it. Throws if a file can't be
+/// read and `folder` has no copy of it from an earlier start.
 engine::Task<> PinyinIMProvider::CopyDictionary(std::string folder) {
     engine::files::CreateFolder(folder);
     for (const std::string name : DictionaryFiles) {
         const std::string shippedFile = std::string(DICT_FOLDER_NAME) + "/" + name;
+        // On some platforms, the location of a shipped file is a URL. HttpRequest reads URLs and paths.
         const auto request = engine::HttpRequest::Send(
             {.url = APPFramework::Utility::PathUtils::GetStreamingFilePath(shippedFile)});
         co_await request;
@@ -93,6 +100,7 @@ void PinyinIMProvider::ShutDown() {
 
 // --- Pages
 
+/// Returns the first page of words for the letters in `input`.
 std::shared_ptr<const Page> PinyinIMProvider::Convert(const std::string& input) {
     if (Length(input) > MAX_INPUT_LEGNTH) {
         engine::LogError("input length out of range.");
@@ -121,6 +129,7 @@ std::shared_ptr<const Page> PinyinIMProvider::Convert(const std::string& input) 
         .Build();
 }
 
+/// Returns the next page of the latest result; Page::EMPTY if there is none.
 std::shared_ptr<const Page> PinyinIMProvider::PageDown() {
     ++s_page;
     const auto wordCount = static_cast<int32_t>(s_result.words.Count());
@@ -129,12 +138,13 @@ std::shared_ptr<const Page> PinyinIMProvider::PageDown() {
     engine::LogInfo("[PinyinIMProvider] PageDown page:{0} count:{1}", s_page, count);
     if (count <= 0) return Page::EMPTY;
 
+    // The keyboard only shows the pinyin of the first word, so the words on this page need none.
     return Page::Builder()
         .PageSize(count)
         .HasPrevPage(true)
         .HasNextPage(start + PAGE_SIZE < wordCount)
         .PageNumber(s_page)
-        .Candidates(ReadCandidates(count, /*pinyin=*/"", Length(s_result.letters)))
+        .Candidates(ReadCandidates(count, /*pinyin=*/"", /*matchLength=*/Length(s_result.letters)))
         .Build();
 }
 
@@ -144,12 +154,14 @@ std::shared_ptr<const Page> PinyinIMProvider::HandleSelection(const std::string&
     return compositionString.empty() ? Predict(pageNumber, selectedIndexInPage) : Convert(compositionString);
 }
 
+/// Returns words that may follow the chosen one; Page::EMPTY if there are none.
 std::shared_ptr<const Page> PinyinIMProvider::Predict(int32_t pageNumber, int32_t selectedIndexInPage) {
     const int64_t index = int64_t{pageNumber} * PAGE_SIZE + selectedIndexInPage;
     const bool exists = index >= 0 && index < static_cast<int64_t>(s_result.words.Count());
     if (!exists) return Page::EMPTY;
 
     const std::string chosenWord = s_result.words.At(index).ToString();
+    // Tell the engine which word was chosen. Its next result contains the words that may follow.
     Library::cmd_click_cand_by_str(chosenWord.c_str());
 
     ReadResult();
@@ -167,6 +179,7 @@ std::shared_ptr<const Page> PinyinIMProvider::Predict(int32_t pageNumber, int32_
 
 PinyinIMProvider::Result PinyinIMProvider::s_result;
 
+/// Replaces `s_result` by the pinyin engine's new result, and returns to the first page.
 void PinyinIMProvider::ReadResult() {
     s_result = {};
     s_page = 0;
@@ -189,6 +202,7 @@ void PinyinIMProvider::ReadResult() {
     engine::LogInfo("[PinyinIMProvider] input:*** count:{0} result:***", s_result.count);
 }
 
+/// Returns the first `count` words of the current page. Each of them replaces `matchLength` typed letters.
 Page::CandidateList PinyinIMProvider::ReadCandidates(int32_t count, const std::string& pinyin,
                                                      int32_t matchLength) {
     const auto& words = s_result.words.Elements();
@@ -197,7 +211,8 @@ Page::CandidateList PinyinIMProvider::ReadCandidates(int32_t count, const std::s
         const size_t index = s_page * PAGE_SIZE + i;
         CandidateInfo::Builder candidate;
         candidate.Pinyin(pinyin).PageNumber(s_page).IndexInPage(i);
-        // The pinyin engine may count more words than it lists. Leave the text of the missing ones empty.
+        // The pinyin engine may count more words than it lists. The missing ones become candidates without
+        // text, so that the page has `count` candidates.
         if (index < words.size()) candidate.Word(words[index].ToString()).MatchLength(matchLength);
         candidates.push_back(candidate.Build());
     }

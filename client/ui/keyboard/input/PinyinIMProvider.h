@@ -17,7 +17,8 @@ public:
     static constexpr const char* DICT_FOLDER_NAME = "Dict_Telvo";
 
     /// Copies the shipped dictionary to the persistent data folder, where the pinyin engine can read it, then
-    /// starts that engine.
+    /// starts that engine and calls `OnSuccess` or `OnFail`. The task for that runs on `monoObject`, where
+    /// ShutDown() can stop it.
     void Initialize(std::function<void()> OnSuccess, std::function<void()> OnFail,
                     engine::Component& monoObject) override;
     void ShutDown() override;
@@ -29,7 +30,6 @@ public:
 private:
     engine::Task<> Start(std::string folder);
     static engine::Task<> CopyDictionary(std::string folder);
-    /// Returns words that may follow the chosen one; Page::EMPTY if there are none.
     std::shared_ptr<const Page> Predict(int32_t pageNumber, int32_t selectedIndexInPage);
 
     /// A result of the pinyin engine.
@@ -45,9 +45,7 @@ private:
         /// Number of words according to the engine, which may list fewer.
         int32_t count = 0;
     };
-    /// Replaces `s_result` by the pinyin engine's new result, and returns to the first page.
     static void ReadResult();
-    /// Returns the first `count` words of the current page.
     static Page::CandidateList ReadCandidates(int32_t count, const std::string& pinyin, int32_t matchLength);
 
     std::function<void()> _onSuccess, _onFail;

@@ -12,16 +12,17 @@ void SetShown(const engine::Ref<engine::SceneObject>& keys, bool shown) {
 void NumSwitch::OnCreated() {
     SimpleKey::OnCreated();
     if (!_toggle) _toggle = GetComponent<engine::ui::Toggle>();
-    Show(_toggle->IsOn());
-    _toggle->onValueChanged += {this, &NumSwitch::Show};
+    SetNumbersShown(_toggle->IsOn());
+    _toggle->onValueChanged += {this, &NumSwitch::SetNumbersShown};
 }
 
-void NumSwitch::Show(bool numbers) {
+/// Shows the numbers and symbols if `numbers` is true, otherwise the letters.
+void NumSwitch::SetNumbersShown(bool numbers) {
     const SupportedInputMethod method = CurrentMethod();
     SetShown(_qwertyKeyboard, !numbers);
     SetShown(_numKeys, numbers);
 
-    // Below the numbers are the symbols of the current language.
+    // Below the numbers are the symbols of the current language. NONE: the keyboard doesn't exist yet.
     if (method != SupportedInputMethod::NONE) {
         SetShown(_ChSymbols, numbers && method == SupportedInputMethod::PINYIN);
         SetShown(_EnSymbols, numbers && method == SupportedInputMethod::ENGLISH);
@@ -35,21 +36,24 @@ void NumSwitch::Show(bool numbers) {
 void SymbolSwitch::OnCreated() {
     SimpleKey::OnCreated();
     if (!_toggle) _toggle = GetComponent<engine::ui::Toggle>();
-    _toggle->onValueChanged += {this, &SymbolSwitch::Show};
+    _toggle->onValueChanged += {this, &SymbolSwitch::SetExtraSymbolsShown};
 }
 
 void SymbolSwitch::OnEnabled() {
     SimpleKey::OnEnabled();
-    // Whenever the symbols appear, begin with the usual ones.
+    // Whenever the symbols appear, begin with the default ones.
     SetShown(_defaultSymbols, true);
     SetShown(_extraSymbols, false);
+    // If the toggle was on, this calls SetExtraSymbolsShown(false), which also shows the numbers again.
     _toggle->SetIsOn(false);
 }
 
-void SymbolSwitch::Show(bool extra) {
+/// Shows the extra symbols if `extra` is true, otherwise the numbers and the default symbols.
+void SymbolSwitch::SetExtraSymbolsShown(bool extra) {
     SetShown(_numKeys, !extra);
     SetShown(_defaultSymbols, !extra);
     SetShown(_extraSymbols, extra);
+    // The label tells which keys the next click shows.
     if (_text) _text->SetText(extra ? NUM_LABEL : SYM_LABEL);
 }
 
@@ -57,12 +61,15 @@ void KeyboardViewManager::OnCreated() {
     KeyboardEventListeners::IMSwitchListeners += {this, &IIMSwitchListener::OnIMSwitch};
 }
 
+/// Shows the letters when the user changes the language, because the visible symbols are those of the
+/// previous one.
 void KeyboardViewManager::OnIMSwitch(SupportedInputMethod) {
     if (IsQwertyMode()) return;
     SetShown(_enSymbols, false);
     SetShown(_chSymbols, false);
     SetShown(_numKeys, false);
     SetShown(_qwertyKeys, true);
+    // The key that shows the numbers is a toggle. Turn it off, which also updates its label.
     if (_numSwitch) _numSwitch->SetIsOn(false);
 }
 

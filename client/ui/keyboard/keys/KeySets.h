@@ -5,7 +5,7 @@
 #include "engine/ui/widgets/Toggle.h"
 
 // Components that decide which keys are visible: either the letters, or the numbers with symbols below them.
-// Each language has two sets of symbols, usual and rare ones.
+// Each language has two sets of symbols, default and extra ones.
 
 namespace Telvo::VR::IME::Keyboard {
 
@@ -22,14 +22,13 @@ public:
                          (_toggle, _numKeys, _qwertyKeyboard, _EnSymbols, _ChSymbols))
 
 private:
-    /// Shows the numbers and symbols if `numbers` is true, otherwise the letters.
-    void Show(bool numbers);
+    void SetNumbersShown(bool numbers);
 
     engine::Ref<engine::ui::Toggle> _toggle;
     engine::Ref<engine::SceneObject> _numKeys, _qwertyKeyboard, _EnSymbols, _ChSymbols;
 };
 
-/// The key that switches between the usual and the rare symbols of a language.
+/// The key that switches between the default and the extra symbols of a language.
 class SymbolSwitch : public SimpleKey {
 public:
     static constexpr const char* NUM_LABEL = "123";
@@ -42,12 +41,10 @@ public:
                          (_toggle, _numKeys, _defaultSymbols, _extraSymbols))
 
 private:
-    /// Shows the rare symbols if `extra` is true, otherwise the usual ones.
-    void Show(bool extra);
+    void SetExtraSymbolsShown(bool extra);
 
     engine::Ref<engine::ui::Toggle> _toggle;
-    /// `_extraSymbols` contains the rare symbols. While they're visible, `_numKeys` and `_defaultSymbols` are
-    /// hidden.
+    /// While `_extraSymbols` is visible, `_numKeys` and `_defaultSymbols` are hidden.
     engine::Ref<engine::SceneObject> _numKeys, _defaultSymbols, _extraSymbols;
 };
 

@@ -12,6 +12,7 @@ void AlphaKey::OnCreated() {
     KeyboardEventListeners::ICapsLockListeners += {this, &ICapsLockListener::OnCapsLock};
 }
 
+/// Shows the letter on the key in upper or lower case. The key types what its label shows.
 void AlphaKey::OnCapsLock(bool on) {
     if (!_text) return;
 
@@ -49,8 +50,8 @@ void ChSeperator::OnIMSwitch(SupportedInputMethod method) {
 }
 
 engine::ui::KeyCode ReturnKey::GetKeyCode() const {
-    // Text fields ignore key events with the key code Return, so send only the character '\n'. But while the
-    // user is composing a Chinese word, the pinyin keyboard needs the key code.
+    // For a new line, send only '\n', because text fields ignore the key code Return. While the user is
+    // composing a Chinese word, that code tells the pinyin keyboard to type the letters as they are.
     const bool composing = VRKeyboard::Instance && VRKeyboard::Instance->IsComposing();
     return composing ? engine::ui::KeyCode::Return : engine::ui::KeyCode::None;
 }

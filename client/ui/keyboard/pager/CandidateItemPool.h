@@ -13,6 +13,7 @@ public:
 
     /// Returns an active cell below `parent`. Creates a new one if none is free.
     engine::SceneObject* GetPooledObject(engine::SceneObject& parent);
+    /// Hides a cell, and frees it for another word.
     void RecycleObject(engine::SceneObject& cell);
     /// Destroys all cells, including those in use.
     void Clear();

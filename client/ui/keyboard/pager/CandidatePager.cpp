@@ -11,8 +11,10 @@ namespace Telvo::VR::IME::Keyboard {
 using engine::RectangleTransform;
 using engine::SceneObject;
 
+/// Sets up the strip of words to choose from. Further calls do nothing. UpdateWords() calls this, too, since
+/// words may arrive before OnStarted().
 void CandidatePager::Prepare() {
-    if (m_cells) return;
+    if (IsPrepared()) return;
     m_cells.emplace(m_CandidateItemPrefab.Get());
 
     m_pageWidth = m_ContentRect->Size().x;
@@ -22,7 +24,7 @@ void CandidatePager::Prepare() {
     grid.constraintCount = m_RowCount;
     m_ExpandedHeight = m_FoldedHeight + grid.cellSize.y * static_cast<float>(m_RowCount - 1);
 
-    // A strip with a single line is always expanded.
+    // A strip with a single line can't be folded. It counts as expanded, so that it has page buttons.
     if (m_RowCount == 1) {
         m_ExpandButton->Owner().SetActive(false);
         m_FoldButton->Owner().SetActive(false);
@@ -36,7 +38,7 @@ void CandidatePager::Prepare() {
 }
 
 void CandidatePager::OnDestroyed() {
-    if (!m_cells) return;
+    if (!IsPrepared()) return;
     for (const auto& button : {m_PageUpButton, m_PageDownButton, m_ExpandButton, m_FoldButton}) {
         if (button) button->onClick.Clear();
     }
@@ -61,8 +63,7 @@ void CandidatePager::UpdateWords() {
 
 void CandidatePager::UpdateDisplayPinyin(const std::string& text) {
     m_InputPinyinText->SetText(text);
-    // Hide the background if there is no pinyin. That's the case for words that are suggested as the next
-    // word.
+    // Hide the background if there is no pinyin. That's the case for words that may follow the last one.
     if (m_PinyinGround) m_PinyinGround->SetActive(!text.empty());
 }
 
@@ -70,17 +71,19 @@ void CandidatePager::UpdateDisplayPinyin(const std::string& text) {
 // time. While the user looks at a page, the next one exists already. If a word is too wide for the rest of
 // its line, it waits in `m_waitingWords`, and shorter words fill that line.
 
+/// Shows the words that the input method offers, beginning with the first page.
 void CandidatePager::PopulateFirstPage() {
-    // The first word has the pinyin of all typed letters.
+    // Show the typed letters, divided into syllables. The first word's pinyin contains all of them.
     UpdateDisplayPinyin(InputMethod::GetPinyinSep(/*page=*/0, /*index=*/0));
 
-    // Remove the earlier words, and scroll back to the first page.
     m_visiblePage = m_lastPage = 0;
     ClearContent();
+    // Scroll back to the first page. EndAnimations() moves the content to this offset.
     m_scrollOffset = 0;
     EndAnimations();
 
     m_ExpandButton->SetInteractable(true);
+    // PopulatePage() sets this to false when there are no more words.
     m_hasMoreWords = true;
     PopulatePage();
     // Create the next page before the user turns to it.
@@ -88,6 +91,7 @@ void CandidatePager::PopulateFirstPage() {
     UpdatePageButtons();
 }
 
+/// Removes all words, and folds the strip.
 void CandidatePager::ClearContent() {
     if (m_lines.empty()) return;
 
@@ -100,11 +104,13 @@ void CandidatePager::ClearContent() {
     m_lines.clear();
     m_waitingWords.clear();
 
+    // An empty strip has no other lines or pages to show.
     m_ExpandButton->SetInteractable(false);
     m_hasMoreWords = m_HasPreviousPage = false;
     if (m_RowCount > 1) FoldPanel(/*animate=*/false);
 }
 
+/// Adds a page after the last one, and fills it with words.
 void CandidatePager::PopulatePage() {
     for (int32_t row = 0; row < m_RowCount; ++row) {
         SceneObject* line = engine::Instantiate(*m_LinePrefab, &m_ContentRect->Owner());
@@ -112,16 +118,17 @@ void CandidatePager::PopulatePage() {
         const bool hasWords = PopulateLine(*line);
         if (!hasWords) {
             line->Destroy();
-            // The new page is empty, so the previous one is the last.
+            // The previous call has counted this page already, but there are no words for it.
             if (row == 0) m_lastPage = std::max(m_lastPage - 1, 0);
             break;
         }
         m_lines.push_back(line);
     }
-    // Expect another page for the remaining words.
+    // Count the next page already, because there may be words for it.
     if (m_hasMoreWords) ++m_lastPage;
 }
 
+/// Fills `line` with words to choose from. Returns false if there are no more words.
 bool CandidatePager::PopulateLine(SceneObject& line) {
     float remainingWidth = m_LineWidth;
     while (remainingWidth > 0) {
@@ -137,6 +144,7 @@ bool CandidatePager::PopulateLine(SceneObject& line) {
         }
 
         const CandidateItem item{info, CalculateItemWidth(info->Word)};
+        // Log the error, but show the word nevertheless.
         if (item.ItemWidth <= 0) engine::LogError("candidate item width <= 0.");
 
         const bool isTooWide = item.ItemWidth > remainingWidth;
@@ -153,6 +161,7 @@ bool CandidatePager::PopulateLine(SceneObject& line) {
     return line.ChildCount() > 0;
 }
 
+/// Adds the waiting words that fit into the rest of the line. Returns the width that remains then.
 float CandidatePager::PlaceWaitingWords(SceneObject& line, float remainingWidth) {
     for (auto item = m_waitingWords.begin(); item != m_waitingWords.end();) {
         const bool fits = remainingWidth > 0 && item->ItemWidth <= remainingWidth;
@@ -167,14 +176,17 @@ float CandidatePager::PlaceWaitingWords(SceneObject& line, float remainingWidth)
     return remainingWidth;
 }
 
+/// Returns the width of the cell for this word. Longer words get wider cells.
 float CandidatePager::CalculateItemWidth(const std::string& word) const {
     const auto length = static_cast<int32_t>(engine::ToCodePoints(word).size());
-    // A cell is as wide as 1, 2, 4, 8 or more of the smallest cells.
+    // A cell of the smallest width has room for `UNIT_WORD_LENGTH` characters. Longer words get 2, 4, 8 or
+    // more times that width.
     int32_t units = 1;
     while (UNIT_WORD_LENGTH * units < length) units *= 2;
     return std::min(static_cast<float>(units) * m_ItemMinWidth, m_LineWidth);
 }
 
+/// Adds a word to the line, as a button.
 void CandidatePager::BindCandidateObject(const CandidateItem& item, SceneObject& line) {
     SceneObject& cell = *m_cells->GetPooledObject(line);
     // Show only the word, without the cell's background.
@@ -183,18 +195,21 @@ void CandidatePager::BindCandidateObject(const CandidateItem& item, SceneObject&
     cell.GetComponent<engine::ui::Button>()->onClick =
         engine::Delegate<void()>(this, [this, info = item.Info] { m_onCandidateClick(info); });
     cell.SetName(item.Info->Word);
-    cell.Child(0).GetComponent<engine::ui::Label>()->SetText(item.Info->Word);
+    const SceneObject& labelObject = cell.Child(0);
+    labelObject.GetComponent<engine::ui::Label>()->SetText(item.Info->Word);
     cell.GetComponent<engine::ui::LayoutElement>()->SetMinWidth(item.ItemWidth);
 }
 
 // --- Pages
 
+/// Scrolls to the next page. The page buttons are only visible while the strip is expanded.
 void CandidatePager::HandlePageDown() {
     if (IsAnimating()) return;
 
     // The next page exists already. Create the one after it.
     if (m_hasMoreWords) PopulatePage();
     ++m_visiblePage;
+    // The pages stand side by side, so the content moves to the left by one page.
     m_scrolling = StartTask(Scroll(-m_pageWidth));
 
     m_HasPreviousPage = true;
@@ -202,9 +217,11 @@ void CandidatePager::HandlePageDown() {
     if (!HasNextPage()) m_PageDownButton->Owner().SetActive(false);
 }
 
+/// Scrolls to the previous page. The page buttons are only visible while the strip is expanded.
 void CandidatePager::HandlePageUp() {
     if (IsAnimating()) return;
 
+    // The pages stand side by side, so the content moves to the right by one page.
     m_scrolling = StartTask(Scroll(m_pageWidth));
     if (m_IsExpanded) m_PageDownButton->Owner().SetActive(true);
 
@@ -222,6 +239,7 @@ void CandidatePager::UpdatePageButtons() {
     m_PageUpButton->Owner().SetActive(m_HasPreviousPage && m_IsExpanded);
 }
 
+/// Moves the content sideways by `offset`, with an animation. A negative offset moves it to the left.
 engine::Task<> CandidatePager::Scroll(float offset) {
     const float start = m_scrollOffset;
     const float speed = offset / PAGING_DURATION;
@@ -251,6 +269,7 @@ void CandidatePager::FoldPanel(bool animate) {
     if (m_IsExpanded) SetExpanded(false, animate);
 }
 
+/// Shows all lines of a page if `expanded` is true, otherwise only the first one.
 void CandidatePager::SetExpanded(bool expanded, bool animate) {
     m_IsExpanded = expanded;
     m_resizing.Stop();
@@ -263,20 +282,22 @@ void CandidatePager::SetExpanded(bool expanded, bool animate) {
     UpdatePageButtons();
 }
 
-engine::Task<> CandidatePager::Resize(float from, float to) {
-    for (float part = 0; part < 1; part += engine::FrameTime() / ANIMATION_DURATION) {
-        SetHeight(from + (to - from) * part);
+/// Changes the height of the strip, with an animation.
+engine::Task<> CandidatePager::Resize(float fromHeight, float toHeight) {
+    for (float progress = 0; progress < 1; progress += engine::FrameTime() / ANIMATION_DURATION) {
+        SetHeight(fromHeight + (toHeight - fromHeight) * progress);
         co_await engine::NextFrame();
     }
-    SetHeight(to);
+    SetHeight(toHeight);
 }
 
 void CandidatePager::SetHeight(float height) {
     RectangleTransform::Of(Owner())->SetSize({m_pageWidth, height});
 }
 
+/// Stops all animations, and moves everything to where it would have ended.
 void CandidatePager::EndAnimations() {
-    if (!m_cells) return;
+    if (!IsPrepared()) return;
     m_scrolling.Stop();
     m_resizing.Stop();
     PlaceContent(m_scrollOffset);

@@ -49,35 +49,29 @@ private:
         float ItemWidth = 0;
     };
 
-    /// Sets up the strip. Further calls do nothing. UpdateWords() calls this, too, since words may arrive
-    /// before OnStarted().
     void Prepare();
+    bool IsPrepared() const { return m_cells.has_value(); }
 
     void PopulateFirstPage();
     void PopulatePage();
-    /// Fills `line` with words to choose from. Returns false if there are no more words.
     bool PopulateLine(engine::SceneObject& line);
-    /// Adds the waiting words that fit into the rest of the line. Returns the width that remains then.
     float PlaceWaitingWords(engine::SceneObject& line, float remainingWidth);
     void ClearContent();
     float CalculateItemWidth(const std::string& word) const;
-    /// Adds a word to the line, as a button.
     void BindCandidateObject(const CandidateItem& item, engine::SceneObject& line);
 
     void HandlePageDown();
     void HandlePageUp();
     bool HasNextPage() const { return m_hasMoreWords || m_visiblePage < m_lastPage; }
     void UpdatePageButtons();
-    /// Moves the content sideways by `offset`, with an animation.
     engine::Task<> Scroll(float offset);
 
     void ExpandPanel(bool animate);
     void FoldPanel(bool animate);
     void SetExpanded(bool expanded, bool animate);
-    engine::Task<> Resize(float from, float to);
+    engine::Task<> Resize(float fromHeight, float toHeight);
 
     bool IsAnimating() const { return m_scrolling.Running() || m_resizing.Running(); }
-    /// Stops all animations, and moves everything to where it would have ended.
     void EndAnimations();
     void PlaceContent(float offset);
     void SetHeight(float height);
@@ -102,10 +96,12 @@ private:
     float m_FoldedHeight = 0, m_ExpandedHeight = 0;
     /// How far the content is scrolled to the side: 0 on the first page, and negative on all others.
     float m_scrollOffset = 0;
+    /// Empty until Prepare() has been called.
     std::optional<CandidateItemPool> m_cells;
     std::vector<engine::Ref<engine::SceneObject>> m_lines;
     /// Words that didn't fit into the rest of their line and wait for the next one. The oldest comes first.
     std::vector<CandidateItem> m_waitingWords;
+    /// `m_hasMoreWords`: whether there may be words that aren't on a page yet.
     bool m_hasMoreWords = true, m_HasPreviousPage = false, m_IsExpanded = false;
     /// `m_visiblePage`: index of the visible page. `m_lastPage`: index of the last page that is known to
     /// exist.

@@ -14,31 +14,40 @@
 
 namespace LOM::test {
 
-/// Fixture with a server that answers every POST request with `status` and `answer`. The clock starts in
-/// 2023. At the end, the log must not contain any photo, sentence or token.
+/// Makes a client's constructor public, so that each test has its own client without earlier results.
+template <typename Client>
+struct TestClient : Client {
+    explicit TestClient(std::string url) : Client(std::move(url)) {}
+};
+
+/// Fixture with a server that answers every POST request with `responseStatus` and `response`. At the end,
+/// the log must not contain any photo, sentence or token.
 class ClientsTest : public testing::Test {
 protected:
     ClientsTest() {
-        app.clock.SetManual(1'700'000'000'400);
+        app.clock.SetManual();
         m_sink = engine::Logger::Shared().SetSink(
             [this](engine::Severity, std::string_view line) { log += std::string(line) + "\n"; });
         server.Route("POST", "/*", [this](const outside::Request&, outside::Reply reply) {
-            reply.Status(status).Send(answer);
+            reply.Status(responseStatus).Send(response);
         });
         server.Start();
-        const std::string file = testing::TempDir() + "ostrel-makers.json";
-        engine::files::Write(file, R"({"photoSalt":"5","sentenceSalt":"00000000000000000000000000000000"})");
-        engine::Settings::Get().deployment = file;
+        engine::Settings::Get().deployment = testing::TempDir() + "ostrel-makers.json";
+        WriteSettings("{}");
     }
     ~ClientsTest() override {
         engine::Logger::Shared().SetSink(m_sink);
         engine::files::Remove(engine::Settings::Get().deployment);
         engine::Settings::Get().deployment.clear();
-        for (const char* secret : {"UE5H", "PNG", "token-", "毛衣"}) {
+        for (const char* secret : {"UE5H", "PNG", "token-", "longer hair", "毛衣"}) {
             EXPECT_THAT(log, testing::Not(testing::HasSubstr(secret)));
         }
     }
 
+    /// Writes the file from which clients read their salts.
+    static void WriteSettings(const std::string& json) {
+        engine::files::Write(engine::Settings::Get().deployment, json);
+    }
     engine::TaskHandle Start(engine::Task<> task) {
         return Telvo::APPFramework::Utility::App::Instance()->StartTask(std::move(task));
     }
@@ -55,8 +64,8 @@ protected:
 
     engine::Application app;
     std::string log;
-    int status = 200;
-    std::string answer;
+    int responseStatus = 200;
+    std::string response;
     outside::LocalServer server;
 
 private:

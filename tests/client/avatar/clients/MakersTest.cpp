@@ -1,3 +1,5 @@
+#include <cstdio>
+
 #include "client/avatar/clients/PhotoClients.h"
 #include "client/avatar/clients/SentenceClients.h"
 #include "engine/base/JsonMapping.h"
@@ -20,112 +22,143 @@ protected:
     }
 
     std::string serverLog;
-    outside::LocalServer makers{{.sentenceSalt = std::string(32, '0'),
+    outside::LocalServer makers{{.sentenceSalt = "salt",
                                  .contentFolder = BUILD_FOLDER "/content",
                                  .log = [this](const std::string& line) { serverLog += line + "\n"; }}};
 };
 
-TEST_F(MakersTest, SamePhotoGivesSameFaceAndOtherPhotoAnotherOne) {
-    auto& client = Ivra::MultistyleNetworkPTA::GetInstance();
-    client.pathURL = makers.Url("/meta/open/api/capability/v1/task/face/skeleton/submit/token-1");
-    // Returns the face that the server makes from this photo, as JSON.
-    const auto makeFace = [&](const char* photo) {
+// --- Avatars from photos
+
+class PhotoMakerTest : public MakersTest {
+protected:
+    PhotoMakerTest() {
+        client.pathURL = makers.Url("/meta/open/api/capability/v1/task/face/skeleton/submit/token-1");
+    }
+    /// Returns the face that the server makes from this photo, as JSON.
+    std::string MakeFace(const std::string& photo) {
         Run(client.GenerateFaceByBytes(GenderType::Female, photo));
         EXPECT_EQ(client.Error, std::nullopt);
         return client.Result.value_or("");
-    };
-    const std::string face = makeFace("PNG 1");
-    EXPECT_NE(makeFace("PNG 2"), face);
-    EXPECT_EQ(makeFace("PNG 1"), face);
-
-    // A face consists of points, which move only a little.
-    const auto points = engine::FromJson<std::vector<WebFaceData>>(JsonData::Parse(face));
-    ASSERT_EQ(points.size(), 1u);
-    EXPECT_THAT(points[0].m_name,
-                testing::IsSupersetOf({"left_whole_eye", "nose_tip", "whole_mouth", "chin"}));
-    for (const std::string& name : points[0].m_name) {
-        const auto [position, rotation, scale] = points[0].GetFaceNodeData(name);
-        for (const double value : {position.x, position.y, position.z}) EXPECT_LE(std::abs(value), 0.012);
-        for (const double value : {scale.x, scale.y, scale.z}) EXPECT_LE(std::abs(value), 1.2) << name;
     }
 
-    // An empty photo is refused.
-    Run(client.GenerateFaceByBytes(GenderType::Female, ""));
-    EXPECT_EQ(client.Error, "1002");
+    Ivra::MultistyleNetworkPTA& client = Ivra::MultistyleNetworkPTA::GetInstance();
+};
 
-    // The server's log hides the token in the address.
+TEST_F(PhotoMakerTest, FaceDependsOnPhotoAndEmptyPhotoIsRefused) {
+    const std::string face = MakeFace("PNG 1");
+    EXPECT_NE(MakeFace("PNG 2"), face);
+    EXPECT_EQ(MakeFace("PNG 1"), face);
+
+    Run(client.GenerateFaceByBytes(GenderType::Female, ""));
+    EXPECT_EQ(client.Error, "1002");  // the server's error code for a missing photo
+}
+
+TEST_F(PhotoMakerTest, PointsOfFaceAreMovedAndScaledOnlyALittle) {
+    const auto faces = engine::FromJson<std::vector<WebFaceData>>(JsonData::Parse(MakeFace("PNG")));
+    ASSERT_EQ(faces.size(), 1u);
+    const WebFaceData& face = faces[0];
+    EXPECT_THAT(face.m_name, testing::IsSupersetOf({"left_whole_eye", "nose_tip", "whole_mouth", "chin"}));
+
+    constexpr double LongestMove = 0.012, LargestScale = 1.2;
+    for (const std::string& name : face.m_name) {
+        const auto [position, rotation, scale] = face.GetFaceNodeData(name);
+        for (const double value : {position.x, position.y, position.z})
+            EXPECT_LE(std::abs(value), LongestMove) << name;
+        for (const double value : {scale.x, scale.y, scale.z})
+            EXPECT_LE(std::abs(value), LargestScale) << name;
+    }
+}
+
+TEST_F(PhotoMakerTest, ServerLogHidesTokenInAddress) {
+    MakeFace("PNG");
     EXPECT_THAT(serverLog, testing::HasSubstr("/submit/* 200"));
     EXPECT_THAT(serverLog, testing::Not(testing::HasSubstr("token-1")));
 }
 
-// Makes the client's constructors public, so that each test has its own client without earlier results.
-struct OwnSentenceClient : Moxel::SentenceClient {
-    using SentenceClient::SentenceClient;
-    explicit OwnSentenceClient(std::string url) : SentenceClient(std::move(url)) {}
-};
+// --- Avatars from sentences
 
-TEST_F(MakersTest, SentenceChangesOnlyWhatItNames) {
-    OwnSentenceClient client(makers.Url("/ostrel/api/v2/pta/one_word2avatar"));
-    // Returns "ITEM COLOUR" for each part of the avatar. The colour 0 stands for the item's own colour.
-    const auto look = [&] {
-        std::map<std::string, std::string> parts;
-        for (const auto& [name, part] : client.Description())
-            parts[name] = engine::Format("{0} {1}", part.name, part.Stamp);
-        return parts;
-    };
+class SentenceMakerTest : public MakersTest {
+protected:
+    SentenceMakerTest() { WriteSettings(R"({"sentenceSalt":"salt"})"); }
 
-    // Ask for a girl with a round face and short hair, who wears a red sweater.
-    client.SetContent("u1", "圆脸短发、穿红毛衣的女孩");
-    Run(client.Request());
-    ASSERT_EQ(client.Error, std::nullopt);
-    EXPECT_EQ(client.Gender, "female");
-    auto expected = look();
-    EXPECT_THAT(expected["hair"], testing::AnyOf("f_bob 0", "f_pixie 0"));
-    EXPECT_EQ(expected["top"], engine::Format("f_sweater {0}", 0xB8322C));
-    EXPECT_TRUE(expected.contains("bottom"));
-    EXPECT_TRUE(expected.contains("shoes"));
-    const std::string face = engine::ToJson(client.SkeletonPoint).Write();
-
-    // Change one part after the other. All other parts and the face must stay.
-    const struct {
-        const char *sentence, *part;
-        std::string worn;
-    } changes[] = {
-        {"头发长一点", "hair", "f_long 0"},                                   // longer hair
-        {"头发染成黑色，", "hair", engine::Format("f_long {0}", 0x26262A)},   // dye the hair black
-        {"毛衣", "top", expected["top"]},                                     // a sweater, which she wears
-        {"白色的牛仔裤", "bottom", engine::Format("f_jeans {0}", 0xF2EFE8)},  // white jeans
-        {"戴帽子", "hat", "f_beanie 0"},                                      // put on a hat
-        {"随便", "hat", "f_beanie 0"},                                        // whatever you like
-    };
-    for (const auto& [sentence, part, worn] : changes) {
+    void AskForGirlInRedSweater() {
+        // "A girl with a round face and short hair, who wears a red sweater."
+        client.SetContent("u1", "圆脸短发、穿红毛衣的女孩");
+        Run(client.Request());
+        ASSERT_EQ(client.Error, std::nullopt);
+    }
+    /// Sends a sentence that changes the last avatar.
+    void AskForChange(const std::string& sentence) {
         client.SetContent(sentence);
         Run(client.Request());
-        expected[part] = worn;
-        EXPECT_EQ(look(), expected) << sentence;
     }
-    EXPECT_EQ(engine::ToJson(client.SkeletonPoint).Write(), face);
+    /// Returns what the avatar wears, by part: "f_long" for an item in its own colour, otherwise "f_long
+    /// #26262A".
+    std::map<std::string, std::string> WornItems() const {
+        std::map<std::string, std::string> worn;
+        for (const auto& [part, item] : client.Description()) {
+            char colour[16] = "";
+            if (item.Stamp != 0)
+                std::snprintf(colour, sizeof colour, " #%06X", static_cast<unsigned>(item.Stamp));
+            worn[part] = item.name + colour;
+        }
+        return worn;
+    }
+    std::string Face() const { return engine::ToJson(client.SkeletonPoint).Write(); }
 
-    // Ask for a boy with big eyes. He has another face.
-    client.SetContent("大眼睛的男生");
-    Run(client.Request());
-    EXPECT_EQ(client.Gender, "male");
-    EXPECT_NE(engine::ToJson(client.SkeletonPoint).Write(), face);
+    TestClient<Moxel::SentenceClient> client{makers.Url("/ostrel/api/v2/pta/one_word2avatar")};
+};
 
-    // Ask for shoes and a short red skirt. He already wears shoes, and there's no skirt for men. "Red" refers
-    // to the skirt, so the shoes keep their colour.
-    expected = look();
-    client.SetContent("换上鞋、短裙，红色");
-    Run(client.Request());
-    EXPECT_EQ(look(), expected);
-    for (const auto& [name, part] : look()) EXPECT_THAT(part, testing::StartsWith("m_")) << name;
+TEST_F(SentenceMakerTest, AvatarLooksAsDescribedAndChangesOnlyInPartsThatAreNamed) {
+    AskForGirlInRedSweater();
+    EXPECT_EQ(client.Gender, "female");
+    auto expected = WornItems();
+    EXPECT_EQ(expected["top"], "f_sweater #B8322C");
+    EXPECT_THAT(expected["hair"], testing::AnyOf("f_bob", "f_pixie"));  // short hair
+    EXPECT_TRUE(expected.contains("bottom"));
+    EXPECT_TRUE(expected.contains("shoes"));
+
+    const std::string face = Face();
+    const struct {
+        const char *sentence, *part, *worn;
+    } changes[] = {
+        {"头发长一点", "hair", "f_long"},               // "longer hair"
+        {"头发染成黑色，", "hair", "f_long #26262A"},   // "dye the hair black"
+        {"毛衣", "top", "f_sweater #B8322C"},           // "a sweater", which she wears already
+        {"白色的牛仔裤", "bottom", "f_jeans #F2EFE8"},  // "white jeans"
+        {"戴帽子", "hat", "f_beanie"},                  // "put on a hat"
+    };
+    for (const auto& [sentence, part, worn] : changes) {
+        AskForChange(sentence);
+        expected[part] = worn;
+        EXPECT_EQ(WornItems(), expected) << sentence;
+        EXPECT_EQ(Face(), face) << sentence;
+    }
+
+    AskForChange("随便");  // "whatever you like" has no word that the server knows
+    EXPECT_EQ(client.Error, "result isn`t success.");
+    EXPECT_EQ(WornItems(), expected);
 }
 
-TEST_F(MakersTest, SentenceSignedWithWrongSaltIsRefused) {
-    OwnSentenceClient client(makers.Url("/ostrel/api/v2/pta/one_word2avatar"));
-    engine::files::Write(engine::Settings::Get().deployment, R"({"sentenceSalt":"1"})");
-    client.SetContent("u1", "短发");
-    Run(client.Request());
+TEST_F(SentenceMakerTest, GirlCanBecomeABoyWhoCannotWearASkirt) {
+    AskForGirlInRedSweater();
+    const std::string face = Face();
+    AskForChange("大眼睛的男生");  // "a boy with big eyes"
+    EXPECT_EQ(client.Gender, "male");
+    EXPECT_NE(Face(), face);
+    const auto worn = WornItems();
+    for (const auto& [part, item] : worn) EXPECT_THAT(item, testing::StartsWith("m_")) << part;
+
+    // "Put on shoes and a short skirt, in red." There is no skirt for men, and the shoes that he wears don't
+    // get its colour.
+    AskForChange("换上鞋、短裙，红色");
+    EXPECT_EQ(client.Error, std::nullopt);
+    EXPECT_EQ(WornItems(), worn);
+}
+
+TEST_F(SentenceMakerTest, SentenceSignedWithWrongSaltIsRefused) {
+    WriteSettings(R"({"sentenceSalt":"wrong salt"})");
+    AskForChange("短发");  // "short hair"
     EXPECT_EQ(client.Error, "result isn`t success.");
 }
 

@@ -11,154 +11,176 @@ using Avatar::Protocol::AvatarClothingPropsManager;
 using Config::Define::Avatar::AvatarDefine;
 using Config::Define::Avatar::AvatarEquipItem;
 using Config::Define::Avatar::AvatarGender;
+using Config::Define::Avatar::EquipNetData;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
 // --- Parts of an outfit
 
+/// Returns the number of parts that have this state while an avatar wears nothing.
+int64_t CountParts(const std::string& state) {
+    const auto& parts = BaseAvatarEquipmentData::NullPartDict();
+    return std::ranges::count(parts, state, [](const auto& entry) { return entry.second; });
+}
+
 TEST(EquipmentData, NakedAvatarHasMeshesOfItsBodyAndNothingElse) {
-    // Clear the table, so that the next call fills it again.
+    // The list is filled again after somebody has cleared it.
     BaseAvatarEquipmentData::NullPartDict().Clear();
-    const auto countParts = [](const std::string& state) {
-        const auto& parts = BaseAvatarEquipmentData::NullPartDict();
-        return std::ranges::count(parts, state, [](const auto& entry) { return entry.second; });
-    };
-    EXPECT_EQ(countParts("0"), 12);   // meshes of the body
-    EXPECT_EQ(countParts("-1"), 23);  // places for things that the avatar can wear
+    constexpr const char *BodyMesh = "0", *Nothing = "-1";
+    EXPECT_EQ(CountParts(BodyMesh), 12);
+    EXPECT_EQ(CountParts(Nothing), 23);
     EXPECT_EQ(BaseAvatarEquipmentData::NullPartDictnew().Count(), 12u);
 }
 
 TEST(EquipmentData, EachMaterialHasDefaultColour) {
-    EXPECT_EQ(BaseAvatarEquipmentData::DefaultColorDic().Count(), 33u);
-    // The material's name really ends with a space.
-    EXPECT_EQ(BaseAvatarEquipmentData::DefaultColorDic().At("CM_Hair 01_Vask_Avatar_ALL_Mat "), "#2f0200");
+    const auto& colours = BaseAvatarEquipmentData::DefaultColorDic();
+    EXPECT_EQ(colours.Count(), 33u);
+    EXPECT_EQ(colours.At("CM_All_Vask_Avatar_Face_Mat"), "#FFFFFF");
+    EXPECT_EQ(colours.At("CM_Hair 01_Vask_Avatar_ALL_Mat "), "#2f0200");  // this name ends with a space
 }
 
-TEST(EquipmentData, EmptyPartsAreLeftOutOfShortFormAndAddedAgain) {
-    // "-1" stands for an empty part.
-    const AvatarClothingPropsManager::Texts worn{{"10010", "7"}, {"20030", "-1"}, {"5", "-1"}};
-    const auto zipped = AvatarClothingPropsManager::ZipPartDict(worn);
-    EXPECT_EQ(zipped.Count(), 1u);
+TEST(EquipmentData, PartsWhereNothingIsWornAreLeftOutOfShortListAndAddedAgain) {
+    const auto shortList = AvatarClothingPropsManager::ZipPartDict({{"10010", "7"}, {"20030", "-1"}});
+    EXPECT_EQ(shortList.Count(), 1u);
 
-    const auto all = AvatarClothingPropsManager::ReZipPartDict(zipped);
-    EXPECT_EQ(all.Count(), 35u);  // the 12 meshes of the body and the 23 other places
-    EXPECT_EQ(all.At("10010"), "7");
-    EXPECT_EQ(all.At("10020"), "-1");
+    const auto allParts = AvatarClothingPropsManager::ReZipPartDict(shortList);
+    EXPECT_EQ(allParts.Count(), 35u);
+    EXPECT_EQ(allParts.At("10010"), "7");
+    EXPECT_EQ(allParts.At("10020"), "-1");
 }
 
-// --- Outfits
+// --- Outfits. In their texts, the entry of a part has four fields: the worn item, the user's own copy of it,
+// the base item underneath, and the materials
 
-/// Fixture in which the client knows the items of clothing 501, 901 and 902. Their models are called "f501"
-/// for women and "m501" for men, and so on.
+/// Fixture in which the client doesn't know any clothes until a test adds them.
 class OutfitTest : public testing::Test {
 protected:
-    OutfitTest() {
-        for (const uint64_t id : {501, 901, 902}) {
-            clothes.staticIDInfoDict.Set(id, {id, "f" + engine::ToText(id), "m" + engine::ToText(id), 102});
-            clothes.quickstaticIDInfoDict.Set(id, {id, {.id = "woman's"}, {.id = "man's"}});
-        }
-    }
     ~OutfitTest() override {
         clothes.staticIDInfoDict.Clear();
         clothes.quickstaticIDInfoDict.Clear();
     }
 
+    void AddItem(uint64_t id, const std::string& modelForWomen = "", const std::string& modelForMen = "") {
+        clothes.staticIDInfoDict.Set(id, {id, modelForWomen, modelForMen});
+        clothes.quickstaticIDInfoDict.Set(id, {id, {.id = modelForWomen}, {.id = modelForMen}});
+    }
     /// Returns the text that stands for an outfit with these parts.
     static std::string PackOutfit(const std::string& json) {
         return "newstandard:" + AvatarClothingPropsManager::Compress(json);
     }
+    /// Reads an outfit with these parts, and sets `hasUnknownItems`.
+    EquipNetData ReadOutfit(const std::string& json) {
+        return clothes.CompressString2ItemDict(PackOutfit(json), hasUnknownItems);
+    }
 
     AvatarClothingPropsManager& clothes = AvatarClothingPropsManager::Instance();
-    /// Set by the functions that read an outfit: whether anything in it was unknown or damaged.
-    bool isIdNotFound = true;
+    /// Whether the last outfit had unknown items or was damaged.
+    bool hasUnknownItems = true;
 };
 
-/// Returns the text of an outfit. Its part 102 has the item 501 over the base item 901, and its part 104 has
-/// only the base item 902.
-std::string WriteOutfit(AvatarClothingPropsManager& clothes) {
-    const AvatarEquipItem worn{.modelMaterial = {"a", "b"}, .StaticID = 501, .nID = 77};
-    return clothes.ItemDict2CompressString(
-        {{102, worn}}, {{102, {.modelMaterial = {"c"}, .StaticID = 901}}, {104, {.StaticID = 902}}});
+TEST_F(OutfitTest, OutfitIsWrittenAsText) {
+    const AvatarEquipItem sweater{.modelMaterial = {"wool", "red"}, .StaticID = 501, .nID = 77};
+    const AvatarEquipItem shirt{.modelMaterial = {"cotton"}, .StaticID = 901}, jeans{.StaticID = 902};
+    // The sweater is worn over the shirt, of which only the id is written.
+    const std::string text = clothes.ItemDict2CompressString(/*wornItems=*/{{102, sweater}},
+                                                             /*baseItems=*/{{102, shirt}, {104, jeans}});
+
+    const std::string prefix = "newstandard:";
+    ASSERT_TRUE(text.starts_with(prefix));
+    EXPECT_EQ(AvatarClothingPropsManager::Decompress(text.substr(prefix.size())),
+              R"({"102":"501,77,901,wool|red","104":",,902,"})");
 }
 
-TEST_F(OutfitTest, TextHasItemBaseItemAndMaterialsOfEachPart) {
-    const std::string text = WriteOutfit(clothes);
-    ASSERT_TRUE(text.starts_with("newstandard:"));
-    EXPECT_EQ(AvatarClothingPropsManager::Decompress(text.substr(12)),
-              R"({"102":"501,77,901,a|b","104":",,902,"})");
-}
-
-TEST_F(OutfitTest, TextIsReadWithAndWithoutItsPrefix) {
-    const std::string text = WriteOutfit(clothes);
-    const size_t prefix = std::string("newstandard:").size();
-    for (const std::string& form : {text, text.substr(prefix)}) {
-        const auto outfit = clothes.CompressString2ItemDict(form, isIdNotFound);
-        EXPECT_FALSE(isIdNotFound);
+TEST_F(OutfitTest, WornAndBaseItemsAreReadWithAndWithoutPrefixOfText) {
+    AddItem(501, "f_sweater", "m_sweater");
+    AddItem(901);
+    AddItem(902);
+    const std::string text =
+        AvatarClothingPropsManager::Compress(R"({"102":"501,77,901,wool|red","104":",,902"})");
+    for (const std::string& form : {"newstandard:" + text, text}) {
+        hasUnknownItems = true;
+        const auto outfit = clothes.CompressString2ItemDict(form, hasUnknownItems);
+        EXPECT_FALSE(hasUnknownItems);
 
         ASSERT_EQ(outfit.itemDict.Count(), 1u);
-        EXPECT_EQ(outfit.itemDict.At(102).nID, 77u);
-        EXPECT_EQ(outfit.itemDict.At(102).EquipModel2, "m501");
-        EXPECT_THAT(outfit.itemDict.At(102).modelMaterial, ElementsAre("a", "b"));
+        const AvatarEquipItem& sweater = outfit.itemDict.At(102);
+        EXPECT_EQ(sweater.StaticID, 501u);
+        EXPECT_EQ(sweater.nID, 77u);
+        EXPECT_EQ(sweater.EquipModel2, "m_sweater");
+        EXPECT_THAT(sweater.modelMaterial, ElementsAre("wool", "red"));
 
+        EXPECT_EQ(outfit.baseDict.At(102).StaticID, 901u);
         EXPECT_EQ(outfit.baseDict.At(102).nID, 0u);
         EXPECT_EQ(outfit.baseDict.At(104).StaticID, 902u);
         EXPECT_THAT(outfit.baseDict.At(104).modelMaterial, ElementsAre());
     }
 }
 
-TEST_F(OutfitTest, ModelsOfMenAreUsedUnlessGenderIsFemale) {
-    const std::string text = WriteOutfit(clothes);
-    const auto outfit = clothes.NewCompressString2ItemDict(text, isIdNotFound, AvatarGender::None);
-    EXPECT_FALSE(isIdNotFound);
-    EXPECT_EQ(outfit.itemDict.At(102).info.id, "man's");
-
-    const auto ofWoman = clothes.NewCompressString2ItemDict(text, isIdNotFound, AvatarGender::Female);
-    EXPECT_EQ(ofWoman.baseDict.At(104).info.id, "woman's");
+TEST_F(OutfitTest, ModelsForMenAreUsedUnlessGenderIsFemale) {
+    AddItem(501, "f_sweater", "m_sweater");
+    AddItem(902, "f_jeans", "m_jeans");
+    const std::string text = PackOutfit(R"({"102":"501,,,","104":",,902,"})");
+    const struct {
+        AvatarGender gender;
+        const char *sweater, *jeans;
+    } cases[] = {
+        {AvatarGender::Female, "f_sweater", "f_jeans"},
+        {AvatarGender::Male, "m_sweater", "m_jeans"},
+        {AvatarGender::None, "m_sweater", "m_jeans"},
+    };
+    for (const auto& [gender, sweater, jeans] : cases) {
+        const auto outfit = clothes.NewCompressString2ItemDict(text, hasUnknownItems, gender);
+        EXPECT_EQ(outfit.itemDict.At(102).info.id, sweater);
+        EXPECT_EQ(outfit.baseDict.At(104).info.id, jeans);
+        EXPECT_FALSE(hasUnknownItems);
+    }
 }
 
-TEST_F(OutfitTest, UnknownItemsAreLeftOutAndReported) {
-    // The client doesn't know the three items of the default outfit.
-    isIdNotFound = false;
-    const auto outfit = clothes.CompressString2ItemDict(AvatarDefine::baseItemMale[0], isIdNotFound);
+TEST_F(OutfitTest, UnknownItemsOfDefaultOutfitAreLeftOut) {
+    hasUnknownItems = false;
+    const auto outfit = clothes.CompressString2ItemDict(AvatarDefine::baseItemMale[0], hasUnknownItems);
     EXPECT_EQ(outfit.baseDict.Count(), 0u);
-    EXPECT_TRUE(isIdNotFound);
+    EXPECT_TRUE(hasUnknownItems);
 }
 
-TEST_F(OutfitTest, DamagedPartIsLeftOutAndReported) {
+TEST_F(OutfitTest, OnlyDamagedPartOfOutfitIsLeftOut) {
+    AddItem(501);
+    AddItem(902);
     const std::pair<const char*, const char*> cases[] = {
-        {"too few values", R"({"102":"501,77","104":",,902"})"},
-        {"a part that is no number", R"({"hat":"501,77,","104":",,902"})"},
-        {"an unknown item, and one that is no number", R"({"102":"999,1,","104":"x,,902"})"},
+        {"too few fields", R"({"102":"501,77","104":",,902,"})"},
+        {"a part that is no number", R"({"hat":"501,77,,","104":",,902,"})"},
+        {"an unknown item", R"({"102":"999,77,,","104":",,902,"})"},
+        {"an unknown item, and one that is no number", R"({"102":"999,77,,","104":"x,,902,"})"},
     };
     for (const auto& [damage, json] : cases) {
         SCOPED_TRACE(damage);
-        isIdNotFound = false;
-        const auto outfit = clothes.CompressString2ItemDict(PackOutfit(json), isIdNotFound);
-        EXPECT_TRUE(isIdNotFound);
+        hasUnknownItems = false;
+        const auto outfit = ReadOutfit(json);
+        EXPECT_TRUE(hasUnknownItems);
         EXPECT_EQ(outfit.itemDict.Count(), 0u);
-        EXPECT_EQ(outfit.baseDict.Count(), 1u);  // the base item 902 of part 104
+        EXPECT_EQ(outfit.baseDict.At(104).StaticID, 902u);
     }
 }
 
 TEST_F(OutfitTest, EmptyOutfitIsValid) {
-    EXPECT_EQ(clothes.CompressString2ItemDict(PackOutfit("{}"), isIdNotFound).itemDict.Count(), 0u);
-    EXPECT_FALSE(isIdNotFound);
+    EXPECT_EQ(ReadOutfit("{}").itemDict.Count(), 0u);
+    EXPECT_FALSE(hasUnknownItems);
 }
 
 TEST_F(OutfitTest, TextThatIsNoOutfitThrows) {
-    const std::string huge = R"({"102":")" + std::string(64 << 20, ' ') + R"("})";
+    const std::string megabytes64(64 << 20, ' ');
     const std::pair<const char*, std::string> cases[] = {
         {"nothing after the prefix", "newstandard:"},
-        {"not base64", "newstandard:?"},
+        {"not Base64", "newstandard:?"},
         {"not compressed", engine::ToBase64("plain")},
         {"an array", PackOutfit("[]")},
-        {"a part that is no text", PackOutfit(R"({"102":501})")},
-        {"64 MB once it's decompressed", PackOutfit(huge)},
+        {"a number as entry", PackOutfit(R"({"102":501})")},
+        {"too long", PackOutfit(R"({"102":")" + megabytes64 + R"("})")},
     };
     for (const auto& [fault, text] : cases) {
         SCOPED_TRACE(fault);
-        EXPECT_THROW(clothes.CompressString2ItemDict(text, isIdNotFound), std::runtime_error);
-        EXPECT_THROW(clothes.NewCompressString2ItemDict(text, isIdNotFound, AvatarGender::Male),
+        EXPECT_THROW(clothes.CompressString2ItemDict(text, hasUnknownItems), std::runtime_error);
+        EXPECT_THROW(clothes.NewCompressString2ItemDict(text, hasUnknownItems, AvatarGender::Male),
                      std::runtime_error);
     }
 }
@@ -190,6 +212,13 @@ protected:
             reply.Send(items);
         });
     }
+    /// Loads both tables.
+    void LoadTables(const std::string& models, const std::string& items) {
+        ShipModels(models);
+        SetItemList(items);
+        clothes.Init();
+        ASSERT_TRUE(Await([&] { return !clothes.quickstaticIDInfoDict.Empty(); })) << log;
+    }
     void ClearTables() {
         clothes.staticIDInfoDict.Clear();
         clothes.quickstaticIDInfoDict.Clear();
@@ -201,86 +230,88 @@ protected:
     AvatarClothingPropsManager& clothes = AvatarClothingPropsManager::Instance();
 };
 
-// The first two entries are invalid. The item 501 has several models for men, of which "gone" doesn't exist.
-constexpr const char* Items = R"({"data":[
-    {"item_id":"x"}, 5,
-    {"item_id":"501","equip_model1":"f_top ","equip_model2":"hat;gone;m_top","equip_type":"102"},
-    {"item_id":"502","equip_model1":"","equip_model2":"hat","equip_type":101}]})";
-
-// The first two models are invalid.
-constexpr const char* Models = R"([
-    {"id":"bad","partsList":[{"id":"x","isChoose":true}]},
-    {"id":"worse","boneOffsetDatas":[{"boneName":"Neck","vecOffset":"0,0"}]},
-    {"id":"f_top","addressablePath":"A/f_High.prefab","boneOffsetDatas":[
-        {"boneName":"Neck","vecOffset":"1,2,3","angularOffset":"0,0,0","scaleOffset":"1,1,1"}]},
-    {"id":"m_top","addressablePath":"A/m.prefab","partsList":[
-        {"id":"10040","isChoose":true},{"id":"10045","isChoose":true,"lowPriority":true},{"id":"10080"}]},
-    {"id":"hat","assetsPath":"Some/Folder/hat_High.prefab","partsList":[{"id":"20030","isChoose":true}]}])";
-
-TEST_F(ClothesTest, ItemsFindTheirModelsWhicheverTableComesFirst) {
-    ShipModels(Models);
-    SetItemList(Items);
-    // With a delay of 200 ms, the list of items comes after the table of models.
-    for (const int late : {0, 200}) {
-        SCOPED_TRACE(late);
+TEST_F(ClothesTest, ItemsFindTheirModelsEvenIfTheyAreLoadedLater) {
+    ShipModels(R"([{"id":"f_hat"}])");
+    SetItemList(R"({"data":[{"item_id":"501","equip_model1":"f_hat"}]})");
+    for (const auto delayOfItems : {std::chrono::milliseconds(0), std::chrono::milliseconds(200)}) {
         ClearTables();
-        server.AddFault(List, {.times = 1, .late = std::chrono::milliseconds(late)});
+        server.AddFault(List, {.times = 1, .late = delayOfItems});
         clothes.Init();
-        ASSERT_TRUE(Await([&] { return clothes.quickstaticIDInfoDict.Count() == 2; })) << log;
-
-        EXPECT_EQ(clothes.saveModelDict.Count(), 3u);
-        EXPECT_EQ(clothes.FindSaveInfo("hat")->addressablePath, "hat_High");
-        // Items get the variants of their models with fewer details, "Low" in place of "High".
-        EXPECT_EQ(clothes.quickstaticIDInfoDict.At(501).info1.addressablePath, "A/f_Low.prefab");
-        EXPECT_EQ(clothes.quickstaticIDInfoDict.At(501).info1.boneOffsetDatas.at(0).vecOffset.z, 3);
-        EXPECT_EQ(clothes.quickstaticIDInfoDict.At(502).info2.addressablePath, "hat_Low");
+        ASSERT_TRUE(Await([&] { return clothes.quickstaticIDInfoDict.Has(501); })) << log;
+        EXPECT_EQ(clothes.quickstaticIDInfoDict.At(501).info1.id, "f_hat");
     }
 }
 
-TEST_F(ClothesTest, PartsOfItemComeFromItsModelsForThatGender) {
-    ShipModels(Models);
-    SetItemList(Items);
-    clothes.Init();
-    ASSERT_TRUE(Await([&] { return clothes.quickstaticIDInfoDict.Count() == 2; })) << log;
-
-    // For men, the item 501 has the models "hat" and "m_top". For women, it has "f_top", which has no parts.
-    const AvatarEquipItem top = clothes.CreateAvatarItemByStaticID(501);
-    EXPECT_THAT(clothes.GetMoXingZhanWeiHeightIDs(top, AvatarGender::None), ElementsAre("20030", "10040"));
-    EXPECT_THAT(clothes.GetMoXingZhanWeiLowIDs(top, AvatarGender::Male), ElementsAre("10045"));
-    EXPECT_EQ(clothes.FindModelInfoSaveByPartID(top, "10080", AvatarGender::Male)->id, "m_top");
-    EXPECT_EQ(clothes.FindModelInfoSaveByPartID(top, "10080", AvatarGender::Female), nullptr);
+TEST_F(ClothesTest, InvalidItemsAndModelsAreSkipped) {
+    LoadTables(R"([{"id":"a part that is no number","partsList":[{"id":"x","isChoose":true}]},
+                   {"id":"two numbers","boneOffsetDatas":[{"boneName":"Neck","vecOffset":"0,0"}]},
+                   {"id":"f_hat"}])",
+               R"({"data":[5, {"item_id":"x"}, {"item_id":"501","equip_model1":"f_hat"}]})");
+    EXPECT_EQ(clothes.saveModelDict.Count(), 1u);
+    EXPECT_TRUE(clothes.saveModelDict.Has("f_hat"));
+    EXPECT_EQ(clothes.staticIDInfoDict.Count(), 1u);
+    EXPECT_TRUE(clothes.staticIDInfoDict.Has(501));
 }
 
-TEST_F(ClothesTest, FailedOrDamagedReplyKeepsLoadedItems) {
-    // Load a list with one item.
-    ShipModels(R"([{"id":"f"}])");
-    SetItemList(R"({"data":[{"item_id":"501","equip_model1":"f"}]})");
-    clothes.Init();
-    ASSERT_TRUE(Await([&] { return !clothes.quickstaticIDInfoDict.Empty(); }));
+TEST_F(ClothesTest, ItemHasItsTypeAndModelsWithLowDetail) {
+    // The hat's model has an address, the coat's model only a path. The items may have a space after the
+    // model's id, and a text or a number as type.
+    LoadTables(R"([{"id":"f_hat","addressablePath":"Hats/Hat_High.prefab","boneOffsetDatas":[
+                       {"boneName":"Neck","vecOffset":"1,2,3",
+                        "angularOffset":"0,0,0","scaleOffset":"1,1,1"}]},
+                   {"id":"m_coat","assetsPath":"Some/Folder/Coat_High.prefab"}])",
+               R"({"data":[{"item_id":"501","equip_model1":"f_hat ","equip_type":"102"},
+                           {"item_id":"502","equip_model2":"m_coat","equip_type":101}]})");
+    EXPECT_EQ(clothes.staticIDInfoDict.At(501).equipType, 102);
+    const auto& hat = clothes.quickstaticIDInfoDict.At(501).info1;
+    EXPECT_EQ(hat.addressablePath, "Hats/Hat_Low.prefab");
+    EXPECT_EQ(hat.boneOffsetDatas.at(0).vecOffset.z, 3);
+
+    EXPECT_EQ(clothes.staticIDInfoDict.At(502).equipType, 101);
+    EXPECT_EQ(clothes.quickstaticIDInfoDict.At(502).info2.addressablePath, "Coat_Low");
+    EXPECT_EQ(clothes.FindSaveInfo("m_coat")->addressablePath, "Coat_High");
+}
+
+TEST_F(ClothesTest, ItemCoversPartsOfItsModelsForThatGender) {
+    LoadTables(
+        R"([{"id":"m_hat","partsList":[{"id":"20030","isChoose":true}]},
+            {"id":"m_coat","partsList":[{"id":"10040","isChoose":true},
+                                        {"id":"10045","isChoose":true,"lowPriority":true},
+                                        {"id":"10080","isChoose":false}]},
+            {"id":"f_coat"}])",
+        R"({"data":[{"item_id":"501","equip_model1":"f_coat","equip_model2":"m_hat;missing;m_coat"}]})");
+    const AvatarEquipItem item = clothes.CreateAvatarItemByStaticID(501);
+    // First the parts with high priority, then those with low priority.
+    EXPECT_THAT(clothes.GetMoXingZhanWeiHeightIDs(item, AvatarGender::None), ElementsAre("20030", "10040"));
+    EXPECT_THAT(clothes.GetMoXingZhanWeiLowIDs(item, AvatarGender::Male), ElementsAre("10045"));
+    EXPECT_EQ(clothes.FindModelInfoSaveByPartID(item, "10080", AvatarGender::Male)->id, "m_coat");
+    EXPECT_EQ(clothes.FindModelInfoSaveByPartID(item, "10080", AvatarGender::Female), nullptr);
+}
+
+// --- Failures
+
+TEST_F(ClothesTest, FailedOrDamagedListOfItemsKeepsLoadedItems) {
+    LoadTables(R"([{"id":"f_hat"}])", R"({"data":[{"item_id":"501","equip_model1":"f_hat"}]})");
     EXPECT_THAT(errors, ElementsAre());
 
-    // Load damaged lists.
     for (const char* damaged : {"no JSON", "[]"}) {
         SetItemList(damaged);
         clothes.Init();
         ASSERT_TRUE(Await([&] { return !errors.empty(); })) << damaged;
         errors.clear();
     }
-
-    // Let the server fail.
     server.AddFault(List, {.status = 500});
     clothes.Init();
     ASSERT_TRUE(Await([&] { return !errors.empty(); }));
-    EXPECT_THAT(errors.at(0), HasSubstr("装备信息拉取失败  "));
+    EXPECT_THAT(errors.at(0), HasSubstr("装备信息拉取失败  "));  // "Can't load the list of items"
 
-    // The item is still there.
     EXPECT_EQ(clothes.staticIDInfoDict.Count(), 1u);
-    EXPECT_EQ(clothes.quickstaticIDInfoDict.At(501).info1.id, "f");
+    EXPECT_EQ(clothes.quickstaticIDInfoDict.At(501).info1.id, "f_hat");
 }
 
 TEST_F(ClothesTest, FailedRequestForItemsIsRepeatedAfterTenSeconds) {
-    ShipModels(R"([{"id":"f"}])");
-    SetItemList(R"({"data":[{"item_id":"501","equip_model1":"f"}]})");
+    ShipModels(R"([{"id":"f_hat"}])");
+    SetItemList(R"({"data":[{"item_id":"501","equip_model1":"f_hat"}]})");
     server.AddFault(List, {.times = 1, .status = 500});
     clothes.Init();
     ASSERT_TRUE(Await([&] { return !errors.empty(); }));
@@ -291,16 +322,13 @@ TEST_F(ClothesTest, FailedRequestForItemsIsRepeatedAfterTenSeconds) {
     EXPECT_TRUE(Await([&] { return clothes.quickstaticIDInfoDict.Has(501); }));
 }
 
-TEST_F(ClothesTest, MissingTableOfModelsKeepsPreparedModels) {
-    // Start the catalogs without a table of models. One model has been prepared before.
-    engine::assets::Start(app);
-    clothes.quicModelDict.Set("f", {.id = "f"});
-    clothes.saveModelDict.Set("f", nullptr);
-
+TEST_F(ClothesTest, OnlyModelsWithLowDetailStayIfTableOfModelsIsMissing) {
+    engine::assets::Start(app);                           // without a table of models
+    clothes.quicModelDict.Set("f_hat", {.id = "f_hat"});  // with low detail
+    clothes.saveModelDict.Set("f_hat", nullptr);          // with full detail
     clothes.LoadSaveInfos();
-    // The client clears `saveModelDict` when it notices that there is no table.
     ASSERT_TRUE(Await([&] { return clothes.saveModelDict.Empty(); }));
-    EXPECT_TRUE(clothes.quicModelDict.Has("f"));
+    EXPECT_TRUE(clothes.quicModelDict.Has("f_hat"));
 }
 
 }  // namespace Telvo::Zuzi::QEL::test

@@ -17,8 +17,14 @@ using engine::files::Read;
 using engine::files::Write;
 using testing::ElementsAre;
 
-/// Fixture for the phone profile, in which the client saves a copy of each shipped file that it reads. The
-/// folder of shipped files is empty at first.
+/// Loads a file, and makes its content public.
+struct Loader : BaseAssetsLoadManager {
+    using BaseAssetsLoadManager::BaseAssetsLoadManager;
+    using BaseAssetsLoadManager::m_bytes;
+};
+
+/// Fixture for a phone, on which the client saves a copy of each shipped file that it reads. The folder of
+/// shipped files is empty at first.
 class FilesTest : public engine::test::OwnFolders {
 protected:
     FilesTest() {
@@ -34,105 +40,120 @@ protected:
         const auto handle = Start(std::move(task));
         while (handle.Running()) app.RunFrame(0);
     }
+    /// Returns the content of a shipped file as the client reads it, or an empty text if that fails.
+    std::string ReadShippedFile(const std::string& name) {
+        Loader loader(/*folder=*/"");
+        loader.SetFileName(name);
+        Run(loader.Load());
+        return loader.m_bytes;
+    }
 
-    const std::string shipped = root + "/content/config/";
-    const std::string own = engine::folders::Persistent() + "/";
+    /// The folders of the shipped files, and of the copies that the client saves.
+    const std::string shipped = root + "/content/config/", copies = engine::folders::Persistent() + "/";
     engine::Application app;
 };
 
-/// Loads a file, and makes its content public.
-struct Loader : BaseAssetsLoadManager {
-    using BaseAssetsLoadManager::BaseAssetsLoadManager;
-    using BaseAssetsLoadManager::m_bytes;
-};
+// --- Single files
 
-TEST_F(FilesTest, PhoneReadsItsCopyWhenShippedFileIsGone) {
-    Write(shipped + "Icon/new/a%20.png", "picture");
-    // The first run reads the shipped file and saves a copy. The second run finds only the copy.
-    for (int run = 0; run < 2; ++run) {
-        Loader loader("Icon");
-        loader.SetFileName("new/a%20.png");
-        Run(loader.Load());
-        EXPECT_EQ(loader.m_bytes, "picture");
-        engine::files::Remove(shipped + "Icon");
-    }
-    EXPECT_EQ(Read(own + "Icon/new/a%20.png"), "picture");
+TEST_F(FilesTest, PhoneReadsCopyWhenShippedFileIsGone) {
+    const std::string name = "folder/a%20b.png";  // the client must not decode the "%20"
+    Write(shipped + name, "picture");
+    EXPECT_EQ(ReadShippedFile(name), "picture");
+    EXPECT_EQ(Read(copies + name), "picture");
+
+    engine::files::Remove(shipped + name);
+    EXPECT_EQ(ReadShippedFile(name), "picture");
 }
 
 TEST_F(FilesTest, DesktopIgnoresCopyWhenShippedFileIsGone) {
-    Write(own + "Icon/new/a%20.png", "picture");
     engine::Settings::Get().profile = "desktop";
-    Loader loader("Icon");
-    loader.SetFileName("new/a%20.png");
-    Run(loader.Load());
-    EXPECT_EQ(loader.m_bytes, "");
+    Write(copies + "a.png", "picture");
+    EXPECT_EQ(ReadShippedFile("a.png"), "");
 }
 
-TEST_F(FilesTest, FileOutsideItsFolderIsNotRead) {
-    Write(shipped + "secret", "x");
-    // The client has saved a copy before, so its own folder "Icon" exists.
-    Write(own + "Icon/new/a%20.png", "picture");
-    for (const char* outside : {"../secret", "/etc/passwd", "a/../../secret"}) {
-        Loader loader("Icon");
-        loader.SetFileName(outside);
-        Run(loader.Load());
-        EXPECT_EQ(loader.m_bytes, "") << outside;
+TEST_F(FilesTest, FileOutsideShippedFolderIsNotRead) {
+    Write(shipped + "../secret", "secret");
+    Write(shipped + "folder/a.png", "picture");
+    for (const char* outside : {"../secret", "folder/../../secret", "/etc/passwd"})
+        EXPECT_EQ(ReadShippedFile(outside), "") << outside;
+}
+
+// --- Sprites. The client keeps them until it ends, so each test uses other file names
+
+class SpriteTest : public FilesTest {
+protected:
+    static std::string PictureOfWidth(int width) { return engine::Texture(width, 1).EncodePng(); }
+    /// Starts to load all these files at once. Returns their sprites, which are null where loading has
+    /// failed.
+    std::vector<SpriteAsset> LoadAtOnce(const std::vector<std::string>& names) {
+        std::vector<SpriteAsset> loaded;
+        std::vector<engine::TaskHandle> loads;
+        for (const std::string& name : names)
+            loads.push_back(Start(
+                sprites.Load(name, [&loaded](const SpriteAsset& sprite) { loaded.push_back(sprite); })));
+        for (const auto& load : loads) {
+            while (load.Running()) app.RunFrame(0);
+        }
+        EXPECT_EQ(loaded.size(), names.size());
+        loaded.resize(names.size());
+        return loaded;
     }
-}
 
-/// Returns a picture that the tests recognise by its width.
-std::string PictureOfWidth(int width) { return engine::Texture(width, 1).EncodePng(); }
+    LoadSpriteManager& sprites = LoadSpriteManager::GetInstance();
+};
 
-TEST_F(FilesTest, SpritesLoadedAtOnceEachGetTheirOwnPicture) {
-    Write(shipped + "Icon/1.png", PictureOfWidth(1));
-    Write(shipped + "Icon/2.png", PictureOfWidth(2));
+TEST_F(SpriteTest, SpritesLoadedAtOnceEachGetTheirOwnPicture) {
+    Write(shipped + "Icon/narrow.png", PictureOfWidth(10));
+    Write(shipped + "Icon/wide.png", PictureOfWidth(20));
     Write(shipped + "Icon/damaged.png", "no picture");
-    LoadSpriteManager& sprites = LoadSpriteManager::GetInstance();
-    // The width of each loaded sprite, or -1 if loading has failed.
-    std::vector<float> widths;
-    const auto addWidth = [&](const SpriteAsset& sprite) {
-        widths.push_back(sprite ? sprite->part.width : -1);
-    };
-
-    std::vector<engine::TaskHandle> loads;
-    for (const char* name : {"2.png", "absent.png", "1.png", "damaged.png", "2.png"})
-        loads.push_back(Start(sprites.Load(name, addWidth)));
-    for (const auto& load : loads) {
-        while (load.Running()) app.RunFrame(0);
-    }
-    EXPECT_THAT(widths, ElementsAre(2, -1, 1, -1, 2));
-    // No copy of the damaged file is saved.
-    EXPECT_FALSE(engine::files::Exists(own + "Icon/damaged.png"));
+    const auto loaded = LoadAtOnce({"wide.png", "missing.png", "narrow.png", "damaged.png", "wide.png"});
+    EXPECT_EQ(loaded[0]->part.width, 20);
+    EXPECT_FALSE(loaded[1]);
+    EXPECT_EQ(loaded[2]->part.width, 10);
+    EXPECT_FALSE(loaded[3]);
+    EXPECT_EQ(loaded[4]->part.width, 20);
+    EXPECT_FALSE(engine::files::Exists(copies + "Icon/damaged.png"));
 }
 
-TEST_F(FilesTest, MissingSpriteIsNotReadAgain) {
-    LoadSpriteManager& sprites = LoadSpriteManager::GetInstance();
+TEST_F(SpriteTest, MissingSpriteIsNotReadAgain) {
     Run(sprites.Load("late.png"));
-    Write(shipped + "Icon/late.png", PictureOfWidth(3));
+    Write(shipped + "Icon/late.png", PictureOfWidth(10));
     Run(sprites.Load("late.png"));
     EXPECT_FALSE(sprites.Get("late.png"));
 }
 
-TEST_F(FilesTest, DownloadedSpriteDoesNotReplaceLoadedOne) {
-    LoadSpriteManager& sprites = LoadSpriteManager::GetInstance();
-    Write(shipped + "Icon/2.png", PictureOfWidth(2));
-    Run(sprites.Load("2.png"));
+TEST_F(SpriteTest, DownloadedSpriteDoesNotReplaceLoadedOne) {
+    Write(shipped + "Icon/loaded.png", PictureOfWidth(10));
+    Run(sprites.Load("loaded.png"));
 
-    sprites.AddOnlineSprite("2.png", engine::Asset<engine::Texture>::Make(4, 4));
-    sprites.AddOnlineSprite("4.png", engine::Asset<engine::Texture>::Make(4, 4));
-    EXPECT_EQ(sprites.Get("2.png")->part.width, 2);
-    EXPECT_EQ(sprites.Get("4.png")->part.width, 4);
+    const auto downloaded = engine::Asset<engine::Texture>::Make(/*width=*/20, /*height=*/20);
+    sprites.AddOnlineSprite("loaded.png", downloaded);
+    sprites.AddOnlineSprite("new.png", downloaded);
+    EXPECT_EQ(sprites.Get("loaded.png")->part.width, 10);
+    EXPECT_EQ(sprites.Get("new.png")->part.width, 20);
 }
 
-/// A table that never changes in the client.
-class Names : public DataManager<Names> {
-public:
-    const std::string& Text() const { return m_content; }
+// --- JSON tables
 
-private:
-    friend InnerClassSingleton;
-    Names() : DataManager("Table/Public/Names.json") {}
+/// A table that the client only reads.
+struct FixedTable : DataFile {
+    using DataFile::DataFile;
+    using DataFile::m_content;
 };
+
+TEST_F(FilesTest, FixedTableIsReadFromShippedFileEachTime) {
+    Write(copies + "Table/Other.json", "other");
+    FixedTable table("Table/Names.json");
+    for (const char* text : {"[1]", "[2]"}) {
+        Write(shipped + "Table/Names.json", text);
+        Run(table.OrbixWebRequestReadQuorvelData());
+        EXPECT_TRUE(table.IsLoadFinish());
+        EXPECT_EQ(table.m_content, text);
+        EXPECT_EQ(Read(copies + "Table/Names.json"), text);
+    }
+    // Saving the copies leaves other files alone.
+    EXPECT_EQ(Read(copies + "Table/Other.json"), "other");
+}
 
 struct Volume {
     int32_t level = 0;
@@ -140,41 +161,27 @@ struct Volume {
 BOOST_DESCRIBE_STRUCT(Volume, (), (level))
 
 /// A table that the client may change.
-class Volumes : public QuorvelDataManager<Volume, Volumes> {
-    friend InnerClassSingleton;
-    Volumes() : QuorvelDataManager("Volume.json") {}
+struct VolumeTable : QuorvelDataManager<Volume, VolumeTable> {
+    VolumeTable() : QuorvelDataManager("Volume.json") {}
 };
 
-TEST_F(FilesTest, UnchangeableTableIsReadFromShippedFileEachTime) {
-    Write(own + "Table/Public/Other.json", "kept");
-    for (const char* text : {"[1]", "[2]"}) {
-        Write(shipped + "Table/Public/Names.json", text);
-        Run(Names::GetInstance().OrbixWebRequestReadQuorvelData());
-        EXPECT_TRUE(Names::GetInstance().IsLoadFinish());
-        EXPECT_EQ(Names::GetInstance().Text(), text);
-        EXPECT_EQ(Read(own + "Table/Public/Names.json"), text);
-    }
-    // Saving the copies leaves other files alone.
-    EXPECT_EQ(Read(own + "Table/Public/Other.json"), "kept");
-}
-
 TEST_F(FilesTest, ChangedTableIsReadFromItsCopy) {
-    Volumes& volumes = Volumes::GetInstance();
-    // There is no file yet.
-    Run(volumes.OrbixWebRequestReadQuorvelData());
-    EXPECT_FALSE(volumes.IsLoadFinish());
+    // Without a file, the table isn't loaded.
+    VolumeTable table;
+    Run(table.OrbixWebRequestReadQuorvelData());
+    EXPECT_FALSE(table.IsLoadFinish());
 
-    // Read the shipped file.
     Write(shipped + "Volume.json", R"({"level":3})");
-    Run(volumes.OrbixWebRequestReadQuorvelData());
-    EXPECT_EQ(volumes.DataObj().level, 3);
+    Run(table.OrbixWebRequestReadQuorvelData());
+    EXPECT_EQ(table.DataObj().level, 3);
 
-    // Save a change, then read the table again.
-    volumes.SaveJsonData_IO({5});
-    Run(volumes.OrbixWebRequestReadQuorvelData());
-    EXPECT_EQ(volumes.DataObj().level, 5);
-    EXPECT_TRUE(volumes.IsLoadFinish());
+    table.SaveJsonData_IO({.level = 5});
+    Run(table.OrbixWebRequestReadQuorvelData());
+    EXPECT_EQ(table.DataObj().level, 5);
+    EXPECT_TRUE(table.IsLoadFinish());
 }
+
+// --- CSV tables
 
 /// Makes the cells of a CSV table public.
 struct Sheet : CsvTable {
@@ -184,31 +191,39 @@ struct Sheet : CsvTable {
     using CsvTable::m_TitleName;
 };
 
-TEST_F(FilesTest, CsvTableIsReadAndSavedWithoutLinesAboveItsTitles) {
-    // The titles are in line 1, below a line of notes. Two columns have the same title.
-    Write(shipped + "a.csv", "\xEF\xBB\xBFnotes\r\nid,name,id\n1,,x\n2,欧,");
-    Sheet sheet("a.csv", 1);
-    EXPECT_EQ(sheet.Count(), 4);  // all lines
-    EXPECT_EQ(sheet.m_TitleName.at("id"), 2);
+/// Some editors write it at the start of a text file.
+constexpr const char* ByteOrderMark = "\xEF\xBB\xBF";
+
+TEST_F(FilesTest, CsvTableIsReadWithoutLinesAboveItsTitles) {
+    Write(shipped + "a.csv", ByteOrderMark + std::string("notes\r\nid,name,id\n1,,x\n2,欧,"));
+    const Sheet sheet("a.csv", /*linesBeforeHeader=*/1);
+    EXPECT_THAT(sheet.m_TitleArr, ElementsAre("id", "name", "id"));
+    EXPECT_EQ(sheet.m_TitleName.at("id"), 2);  // the last column with this title
     EXPECT_THAT(sheet.m_DataListArr, ElementsAre(ElementsAre("1", "", "x"), ElementsAre("2", "欧", "")));
+    EXPECT_EQ(sheet.Count(), 4);  // all lines of the file
+}
 
-    // Saving leaves out the notes, and ends each line with a comma.
+TEST_F(FilesTest, CsvTableIsSavedWithCommaAfterEachCell) {
+    Write(shipped + "a.csv", "notes\nid,name\n1,欧");
+    Sheet sheet("a.csv", /*linesBeforeHeader=*/1);
     sheet.SaveData();
-    EXPECT_EQ(Read(shipped + "a.csv"), "\xEF\xBB\xBFid,name,id,\r\n1,,x,\r\n2,欧,,\r\n");
+    EXPECT_EQ(Read(shipped + "a.csv"), ByteOrderMark + std::string("id,name,\r\n1,欧,\r\n"));
 
-    // The titles are now in line 0. After the last comma, there is an empty title.
-    sheet.ReadFileData("a.csv", 0);
-    EXPECT_EQ(sheet.Count(), 3);
-    EXPECT_THAT(sheet.m_TitleArr, ElementsAre("id", "name", "id", ""));
+    // So the next read finds an empty cell at the end.
+    sheet.ReadFileData("a.csv", /*linesBeforeHeader=*/0);
+    EXPECT_THAT(sheet.m_TitleArr, ElementsAre("id", "name", ""));
+    EXPECT_EQ(sheet.Count(), 2);
 }
 
 TEST_F(FilesTest, CsvTableWithoutFileThrowsAndWithoutNameIsEmpty) {
-    Sheet sheet("", 0);
+    EXPECT_THROW(Sheet("absent.csv", /*linesBeforeHeader=*/0), engine::FileError);
+    const Sheet sheet(/*filename=*/"", /*linesBeforeHeader=*/0);
     EXPECT_EQ(sheet.Count(), 0);
-    EXPECT_THROW(sheet.ReadFileData("absent.csv", 0), engine::FileError);
 }
 
-TEST_F(FilesTest, BuiltInObjectIsFoundByNameAndCreatedOnce) {
+// --- Built-in objects
+
+TEST_F(FilesTest, BuiltInObjectIsCreatedOnceUntilItIsDestroyed) {
     Write(root + "/content/lamp.json", R"({"name":"Lamp"})");
     Write(root + "/content/resources.json",
           R"({"format":1,"entries":[{"key":"Prefab/Lamp","kind":"template","url":"lamp.json"}]})");
@@ -216,18 +231,15 @@ TEST_F(FilesTest, BuiltInObjectIsFoundByNameAndCreatedOnce) {
     GameObjectResourcesManager& objects = GameObjectResourcesManager::GetInstance();
     const engine::Ref<engine::SceneObject> lamp = objects.Get("Lamp");
     ASSERT_TRUE(lamp);
-    EXPECT_EQ(lamp, objects.Get("Lamp"));
-
-    // After it was destroyed, a new one is created.
+    EXPECT_EQ(objects.Get("Lamp"), lamp);
     lamp->Destroy();
     EXPECT_TRUE(objects.Get("Lamp"));
 
     EXPECT_FALSE(objects.Get("Absent"));
-    EXPECT_THAT(log, ElementsAre("未找到“Absent”对应的物体。"));
+    EXPECT_THAT(log, ElementsAre("未找到“Absent”对应的物体。"));  // "There is no object for “Absent”."
 
-    // Its template has the same name.
-    PrefabResourcesManager templates;
-    EXPECT_TRUE(templates.Get("Lamp"));
+    // The object's template has the same name.
+    EXPECT_TRUE(PrefabResourcesManager().Get("Lamp"));
 }
 
 }  // namespace LOM::Ivra

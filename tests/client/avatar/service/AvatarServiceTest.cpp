@@ -6,12 +6,16 @@
 
 namespace Telvo::Zuzi::QEL::Avatar {
 
+using APPFramework::ServiceManager;
 using Config::Define::Avatar::AnimationType;
 using Config::Define::Avatar::AvatarAnimationState;
+using testing::ElementsAre;
 
-/// Notes the animations that it should play, and always reports the code 7.
+/// Notes the animations that it should play, and always reports `Code`.
 class Player : public Protocol::IAvatarAnim {
 public:
+    static constexpr int32_t Code = 7;
+
     std::vector<std::string> played;
     std::string current;
 
@@ -19,35 +23,48 @@ public:
     void SetCurAnimationName(const std::string& name) override { current = name; }
     void PlayAnim(const std::string& name, const std::function<void(int32_t)>& callback) override {
         played.push_back(name);
-        callback(7);
+        callback(Code);
     }
 };
 
-TEST(AvatarService, AnimationIsPlayedByPlayerOfItsType) {
-    APPFramework::ServiceManager::RegisterServiceByAssembly(AvatarServices());
-    EXPECT_TRUE(APPFramework::ServiceManager::Get<CustomizeAvatar::Protocol::ICustomizeAvatarService>());
-    const auto service = APPFramework::ServiceManager::Get<Protocol::IAvatarService>();
-    const auto cpu = std::make_shared<Player>(), gpu = std::make_shared<Player>();
-    AvatarAnimData data;
-    data.InitAnimation(cpu, gpu, AnimationType::GPU_ANIMATION);
+/// Fixture with the services for avatars, and with an avatar that has two animation players.
+class AvatarServiceTest : public testing::Test {
+protected:
+    AvatarServiceTest() {
+        ServiceManager::RegisterServiceByAssembly(AvatarServices());
+        avatar.InitAnimation(cpuPlayer, gpuPlayer, AnimationType::DEFAULT);
+    }
+    ~AvatarServiceTest() override { ServiceManager::ClearService(); }
+
+    void PlayAnimation(AvatarAnimationState state, AnimationType type) {
+        avatar.SetAnimData(state, type);
+        ServiceManager::Get<Protocol::IAvatarService>()->PlayAnimation(
+            avatar, [this](int32_t code) { codes.push_back(code); });
+    }
+
+    const std::shared_ptr<Player> cpuPlayer = std::make_shared<Player>(),
+                                  gpuPlayer = std::make_shared<Player>();
+    AvatarAnimData avatar;
+    /// The codes that players have reported.
     std::vector<int32_t> codes;
-    const auto play = [&](AvatarAnimationState state, AnimationType type) {
-        data.SetAnimData(state, type);
-        service->PlayAnimation(data, [&](int32_t code) { codes.push_back(code); });
-    };
+};
 
-    play(AvatarAnimationState::SIT_IDLE, AnimationType::CPU_ANIMATION);
-    play(AvatarAnimationState::MICRO_IDLE, AnimationType::GPU_ANIMATION);
-    // Neither call plays an animation: AnimationType::DEFAULT stands for no player, and STATE_NUM has no
-    // animation name.
-    play(AvatarAnimationState::WALK, AnimationType::DEFAULT);
-    play(AvatarAnimationState::STATE_NUM, AnimationType::CPU_ANIMATION);
+TEST_F(AvatarServiceTest, EditorServiceIsRegistered) {
+    EXPECT_TRUE(ServiceManager::Get<CustomizeAvatar::Protocol::ICustomizeAvatarService>());
+}
 
-    EXPECT_THAT(cpu->played, testing::ElementsAre("sit_down_2"));
-    EXPECT_EQ(cpu->current, "sit_down_2");
-    EXPECT_THAT(gpu->played, testing::ElementsAre("idle2"));
-    EXPECT_THAT(codes, testing::ElementsAre(7, 7));
-    APPFramework::ServiceManager::ClearService();
+TEST_F(AvatarServiceTest, AnimationIsPlayedOnlyByPlayerOfItsType) {
+    PlayAnimation(AvatarAnimationState::SIT_IDLE, AnimationType::CPU_ANIMATION);
+    EXPECT_THAT(cpuPlayer->played, ElementsAre("sit_down_2"));
+    EXPECT_EQ(cpuPlayer->current, "sit_down_2");
+    EXPECT_THAT(gpuPlayer->played, ElementsAre());
+
+    PlayAnimation(AvatarAnimationState::MICRO_IDLE, AnimationType::GPU_ANIMATION);
+    PlayAnimation(AvatarAnimationState::WALK, AnimationType::DEFAULT);             // no player
+    PlayAnimation(AvatarAnimationState::STATE_NUM, AnimationType::CPU_ANIMATION);  // no animation
+    EXPECT_THAT(gpuPlayer->played, ElementsAre("idle2"));
+    EXPECT_THAT(cpuPlayer->played, ElementsAre("sit_down_2"));
+    EXPECT_THAT(codes, ElementsAre(Player::Code, Player::Code));
 }
 
 }  // namespace Telvo::Zuzi::QEL::Avatar

@@ -12,10 +12,9 @@ using namespace Config::Define::Avatar;
 using engine::SceneObject;
 using engine::Transform;
 using engine::Vector3;
+using testing::ElementsAre;
+using testing::StartsWith;
 using Maker = AvatarBodyFaceMaker;
-
-/// Numbers that stand for "no change".
-constexpr float Lowest = UnsetNumber, Highest = -UnsetNumber;
 
 /// The codes that callbacks get.
 constexpr int32_t Succeeded = 1, Failed = -1;
@@ -29,18 +28,28 @@ protected:
         data.BoneDic[name] = &bone;
         return &bone;
     }
-    /// Returns a text that shapes one bone and sets the root's height to half a metre.
+    /// Returns the first part of a shape's text, with one bone.
+    static std::string BoneText(const std::string& name, const std::string& position,
+                                const std::string& rotation = "", const std::string& scale = "") {
+        return R"({"0":{"controlname":")" + name + R"(","position":")" + position + R"(","rotation":")" +
+               rotation + R"(","scale":")" + scale + R"("}})";
+    }
+    /// Returns the whole text of a shape, with one bone and the height 0 for the root.
     static std::string ShapeText(const std::string& name, const std::string& position,
                                  const std::string& rotation = "", const std::string& scale = "") {
-        return R"({"0":{"controlname":")" + name + R"(","position":")" + position + R"(","rotation":")" +
-               rotation + R"(","scale":")" + scale + R"("}}#0.5#)";
+        return BoneText(name, position, rotation, scale) + "#0#";
     }
     /// Shapes the bones with this text, whose numbers are divided by `divisor`. Returns the callback's code,
     /// or 0 if the callback isn't called exactly once.
-    int32_t ApplyText(const std::string& text, float divisor = 10000) {
+    int32_t ApplyText(const std::string& text, float divisor = 1) {
         codes.clear();
         Maker::MakeBodyFace(data.BoneDic, &root, text, addCode, divisor);
         return codes.size() == 1 ? codes[0] : 0;
+    }
+    /// Returns a list item that only moves a bone.
+    static BoneItem MoveBone(const std::string& name, Vector3 position,
+                             ControlItem::ControlType type = ControlItem::CONTROL_BODY) {
+        return {name, type, position, UnsetVector, UnsetVector};
     }
 
     Transform& root = SceneObject::Create("root")->Transform();
@@ -49,62 +58,67 @@ protected:
     Maker::Callback addCode = [this](int32_t code) { codes.push_back(code); };
 };
 
-TEST_F(BodyFaceTest, TextSetsPositionRotationAndScaleOfBone) {
+// --- Shapes from a text
+
+TEST_F(BodyFaceTest, TextSetsPositionRotationAndScaleOfBoneAndHeightOfRoot) {
     Transform* nose = AddBone("nose");
-    const std::string text =
-        ShapeText("nose", " (10000, 20000, 30000) ", "(1000000,200000,300000)", "(20000,,5e3)");
+    const std::string text = BoneText("nose", "(1,2,3)", "(100,20,30)", "(4,5,6)") + "#0.5#";
     EXPECT_EQ(ApplyText(text), Succeeded);
     EXPECT_EQ(nose->LocalPosition(), Vector3(1, 2, 3));
     EXPECT_EQ(nose->LocalEuler(), Vector3(100, 20, 30));
-    EXPECT_EQ(nose->LocalScale(), Vector3(2, 0, 0.5f));
+    EXPECT_EQ(nose->LocalScale(), Vector3(4, 5, 6));
     EXPECT_EQ(root.LocalPosition(), Vector3(0, 0.5f, 0));
 }
 
-TEST_F(BodyFaceTest, TextWithoutItsEndChangesNothing) {
+TEST_F(BodyFaceTest, TextWithTwoPartsInsteadOfThreeIsIgnored) {
     Transform* nose = AddBone("nose");
-    const std::string text = ShapeText("nose", "(10000,20000,30000)");
-    const std::string withoutEnd = text.substr(0, text.size() - 1);
-    EXPECT_EQ(ApplyText(withoutEnd), Succeeded);
+    // The third part begins at the second "#", which is missing here.
+    EXPECT_EQ(ApplyText(BoneText("nose", "(1,2,3)") + "#0.5"), Succeeded);
     EXPECT_EQ(nose->LocalPosition(), Vector3());
     EXPECT_EQ(root.LocalPosition(), Vector3());
 }
 
-TEST_F(BodyFaceTest, TextChangesBonesEvenWithoutRoot) {
+TEST_F(BodyFaceTest, TextShapesBonesWithoutRoot) {
     Transform* nose = AddBone("nose");
-    nose->SetLocalPosition({1, 2, 3});
-    Maker::MakeBodyFace(data.BoneDic, nullptr, ShapeText("nose", "(0,0,0)"), addCode);
-    EXPECT_EQ(nose->LocalPosition(), Vector3());
+    Maker::MakeBodyFace(data.BoneDic, /*rotateRoot=*/nullptr, ShapeText("nose", "(1,2,3)"), addCode,
+                        /*divisor=*/1);
+    EXPECT_EQ(nose->LocalPosition(), Vector3(1, 2, 3));
 }
 
-TEST_F(BodyFaceTest, MissingOrHugeNumbersLeaveBoneWhereItIs) {
+TEST_F(BodyFaceTest, DestroyedBoneIsSkipped) {
+    AddBone("jaw")->Owner().Destroy();
+    EXPECT_EQ(ApplyText(BoneText("jaw", "(1,2,3)") + "#0.5#"), Succeeded);
+    EXPECT_EQ(root.LocalPosition(), Vector3(0, 0.5f, 0));
+}
+
+TEST_F(BodyFaceTest, MissingAndHugeNumbersLeaveBoneWhereItIs) {
     Transform* nose = AddBone("nose");
-    // The bone starts at (7, 7, 7).
+    // The bone starts at (7, 7, 7). The numbers are divided by 2.
     const struct {
-        const char *about, *position;
+        const char *what, *position;
         Vector3 expected;
     } cases[] = {
         {"empty", "", {7, 7, 7}},
-        {"two numbers", "(1,2)", {7, 7, 7}},
         {"a space", " ", {7, 7, 7}},
         {"only a bracket", "(", {7, 7, 7}},
-        {"four numbers", "(1,2,3,4)", {7, 7, 7}},
+        {"two numbers", "(2,4)", {7, 7, 7}},
+        {"four numbers", "(2,4,6,8)", {7, 7, 7}},
+        {"too large for a float", "(1e39,2,-1e999)", {7, 1, 7}},
+        {"the lowest float stands for no change", "(-3.4028235E+38,4,6)", {7, 2, 3}},
         {"empty numbers count as 0", "(,,)", {0, 0, 0}},
-        {"what is no number counts as 0", "(x,10000,+20000)", {0, 1, 2}},
-        {"too large for a float", "(1e39,10000,-1e999)", {7, 1, 7}},
-        {"the lowest float stands for no change", "(-3.4028235E+38,20000,20000)", {7, 2, 2}},
+        {"a word counts as 0", "(x,2,4)", {0, 1, 2}},
+        {"spaces, an exponent and a plus sign", " (5e-1, +2, 4) ", {0.25f, 1, 2}},
     };
-    for (const auto& [about, position, expected] : cases) {
-        SCOPED_TRACE(about);
+    for (const auto& [what, position, expected] : cases) {
         nose->SetLocalPosition({7, 7, 7});
-        EXPECT_EQ(ApplyText(ShapeText("nose", position)), Succeeded);
-        EXPECT_EQ(nose->LocalPosition(), expected);
+        EXPECT_EQ(ApplyText(ShapeText("nose", position), /*divisor=*/2), Succeeded) << what;
+        EXPECT_EQ(nose->LocalPosition(), expected) << what;
     }
 }
 
 TEST_F(BodyFaceTest, DivisorNearZeroKeepsBoneFinite) {
     Transform* nose = AddBone("nose");
-    nose->SetLocalPosition({7, 7, 7});
-    const std::string text = ShapeText("nose", "(0,10000,10000)", "(1000,0,1000)", "(1000,0,1000)");
+    const std::string text = ShapeText("nose", "(0,5000,5000)", "(5000,0,5000)", "(5000,0,5000)");
     for (const float divisor : {0.0f, 1e-38f}) {
         EXPECT_EQ(ApplyText(text, divisor), Succeeded);
         for (const Vector3 value : {nose->LocalPosition(), nose->LocalEuler(), nose->LocalScale()})
@@ -114,80 +128,70 @@ TEST_F(BodyFaceTest, DivisorNearZeroKeepsBoneFinite) {
 
 TEST_F(BodyFaceTest, DamagedTextChangesNothingAndIsLogged) {
     Transform* nose = AddBone("nose");
-    const std::string good = ShapeText("nose", "(1,1,1)");
-    // Each row replaces `from` in the good text by `to`.
-    const struct {
-        const char *damage, *from, *to;
-    } cases[] = {
-        {"bones count from 1", "\"0\"", "\"1\""},
-        {"a number is left out", "}}", "},\"2\":{}}"},
-        {"a bone without values", "}}", "},\"1\":{}}"},
-        {"no scale", "scale", "size"},
-        {"a position that is no text", "\"(1,1,1)\"", "1"},
-        {"a missing bracket", "}}", "}"},
-        {"a height that is no number", "#0.5", "#high"},
-        {"a height too large for a float", "#0.5", "#1e99"},
-        {"no height", "#0.5", "#"},
-        {"nothing but separators", good.c_str(), "##"},
-        {"an array of bones", good.c_str(), "[]#0#"},
+    const std::string bone = R"({"controlname":"nose","position":"[1,1,1]","rotation":"","scale":""})";
+    const std::string bones = R"({"0":)" + bone + "}";
+    // Without damage, the text is valid.
+    ASSERT_EQ(ApplyText(bones + "#0#"), Succeeded);
+    ASSERT_EQ(nose->LocalPosition(), Vector3(1, 1, 1));
+
+    const std::pair<const char*, std::string> cases[] = {
+        {"bones count from 1", R"({"1":)" + bone + "}#0#"},
+        {"bone 1 is left out", R"({"0":)" + bone + R"(,"2":)" + bone + "}#0#"},
+        {"bone 1 has no values", R"({"0":)" + bone + R"(,"1":{}}#0#)"},
+        {"no scale", R"({"0":{"controlname":"nose","position":"[1,1,1]","rotation":""}}#0#)"},
+        {"a number as position", R"({"0":{"controlname":"nose","position":1,"rotation":"","scale":""}}#0#)"},
+        {"a missing bracket", R"({"0":)" + bone + "#0#"},
+        {"an array of bones", "[]#0#"},
+        {"no bones and no height", "##"},
+        {"no height", bones + "##"},
+        {"a word as height", bones + "#high#"},
+        {"a height too large for a float", bones + "#1e99#"},
     };
-    for (const auto& [damage, from, to] : cases) {
+    for (const auto& [damage, text] : cases) {
         SCOPED_TRACE(damage);
-        EXPECT_EQ(ApplyText(engine::ReplaceAll(good, from, to), 1), Failed);
+        log.clear();
+        nose->SetLocalPosition({});
+        EXPECT_EQ(ApplyText(text), Failed);
         EXPECT_EQ(nose->LocalPosition(), Vector3());
         EXPECT_EQ(log.size(), 1u);
-        log.clear();
     }
-}
-
-TEST_F(BodyFaceTest, SkeletonWithoutBonesFailsAndIsLogged) {
-    EXPECT_EQ(ApplyText(ShapeText("nose", "(1,1,1)")), Failed);
-    EXPECT_THAT(log, testing::ElementsAre(testing::StartsWith(
-                         "@AvatarBodyFaceMaker Refresh Error, boneDic, boneArr or nameDic invalid!!\n ")));
 }
 
 TEST_F(BodyFaceTest, BoneIsFoundInArrayOnlyIfThereIsNoMap) {
     Transform *nose = AddBone("nose"), *jaw = AddBone("jaw");
-    const Maker::BoneList list{nose, jaw};
-    // The array has no bones for the indices of "ear" and "eye".
-    const Maker::NameIndex index{{"jaw", 1}, {"ear", 2}, {"eye", -1}};
-    EXPECT_EQ(Maker::GetBoneFromParam("jaw", {}, list, index), jaw);
-    EXPECT_EQ(Maker::GetBoneFromParam("ear", {}, list, index), nullptr);
-    EXPECT_EQ(Maker::GetBoneFromParam("eye", {}, list, index), nullptr);
+    const Maker::BoneMap noMap{}, mapWithoutJaw{{"nose", nose}};
+    const Maker::BoneList bones{nose, jaw};
+    const Maker::NameIndex indices{{"jaw", 1}, {"ear", 2}, {"eye", -1}};
+    EXPECT_EQ(Maker::GetBoneFromParam("jaw", noMap, bones, indices), jaw);
+    EXPECT_EQ(Maker::GetBoneFromParam("ear", noMap, bones, indices), nullptr);
+    EXPECT_EQ(Maker::GetBoneFromParam("eye", noMap, bones, indices), nullptr);
+    EXPECT_EQ(Maker::GetBoneFromParam("jaw", mapWithoutJaw, bones, indices), nullptr);
 
-    // This map has only the nose.
-    EXPECT_EQ(Maker::GetBoneFromParam("jaw", {{"nose", nose}}, list, index), nullptr);
-
-    Maker::MakeBodyFace(list, index, &root, ShapeText("jaw", "(10000,0,0)"), addCode);
-    EXPECT_EQ(jaw->LocalPosition(), Vector3(1, 0, 0));
+    const std::string text = ShapeText("jaw", "(10000,20000,30000)");
+    Maker::MakeBodyFace(bones, indices, &root, text, addCode);
+    EXPECT_EQ(jaw->LocalPosition(), Vector3(1, 2, 3));  // the default divisor is 10000
 }
 
-TEST_F(BodyFaceTest, DestroyedBoneIsSkipped) {
-    AddBone("nose");
-    AddBone("jaw")->Owner().Destroy();
-    EXPECT_EQ(ApplyText(ShapeText("jaw", "(0,0,0)")), Succeeded);
+// --- Shapes from a list
+
+TEST_F(BodyFaceTest, UnsetNumbersInListChangeNothing) {
+    Transform* nose = AddBone("nose");
+    nose->SetLocalPosition({7, 7, 7});
+    Maker::MakeBodyFace(data, {MoveBone("nose", {UnsetNumber, 4, UnsetNumber})}, addCode, /*divisor=*/2);
+    EXPECT_EQ(nose->LocalPosition(), Vector3(7, 2, 7));
+    EXPECT_THAT(codes, ElementsAre(Succeeded));
 }
 
 TEST_F(BodyFaceTest, RootIsRaisedByHeightOfFootAboveToe) {
     data.RotateRoot = &root;
     data.Footsteps = AddBone("foot");
-    data.Footsteps->SetLocalPosition({0, 3, 0});
-    // Without a toe, the root stays where it is.
-    Maker::MakeBodyFace(data, {}, addCode);
-    EXPECT_EQ(root.LocalPosition(), Vector3());
+    Maker::MakeBodyFace(data, {MoveBone("foot", {0, 5, 0})}, addCode, /*divisor=*/1);
+    EXPECT_EQ(root.LocalPosition(), Vector3());  // there is no toe yet
 
-    // Add a toe, and put it at the height 1, which is 2 below the foot.
     data.Foottoe = AddBone("toe");
-    const std::vector<BoneItem> items{{.controlName = "toe",
-                                       .position = {Lowest, 10000, Lowest},
-                                       .rotation = UnsetVector,
-                                       .scale = UnsetVector}};
-    Maker::MakeBodyFace(data, items, addCode);
-    EXPECT_EQ(root.LocalPosition(), Vector3(0, 2, 0));
-
-    // Without any bones, the function fails.
-    Maker::MakeBodyFace(AvatarBonesData(), items, addCode);
-    EXPECT_THAT(codes, testing::ElementsAre(Succeeded, Succeeded, Failed));
+    Maker::MakeBodyFace(data, {MoveBone("toe", {0, 2, 0})}, addCode, /*divisor=*/1);
+    EXPECT_EQ(root.LocalPosition(), Vector3(0, 3, 0));
+    EXPECT_THAT(codes, ElementsAre(Succeeded, Succeeded));
 }
 
 // --- Reset to the rest pose
@@ -214,100 +218,149 @@ public:
     void SetAvatarEquipmentData(Shared<Abstract::BaseAvatarEquipmentData>) override {}
 };
 
-TEST_F(BodyFaceTest, ResetChangesOnlyChosenBones) {
+/// Fixture with an avatar whose rest pose has a scale of 1 for its nose, its arm and a hidden bone.
+class ResetTest : public BodyFaceTest {
+protected:
+    ResetTest() {
+        model.root = &root;
+        nose->SetLocalEuler({350, 0, 0});
+        AvatarBoneIniData::InitBoneData(model.StaticId(), root, /*multiplier=*/10000);
+        hidden->Owner().SetActive(false);
+    }
+    void ScaleBones(float scale) {
+        for (Transform* bone : {nose, arm, hidden}) bone->SetLocalScale({scale, scale, scale});
+    }
+
     Transform *nose = AddBone("nose"), *arm = AddBone("arm"), *hidden = AddBone("hidden");
-    nose->SetLocalEuler({350, 0, 0});
     Model model;
-    model.root = &root;
-    // The bones' present pose, with the scale 1, becomes the rest pose.
-    AvatarBoneIniData::InitBoneData(model.StaticId(), root, 10000);
-    hidden->Owner().SetActive(false);
+};
 
-    // Scales all bones by 2, then resets the bones that `arguments` choose. Returns the scales of the nose,
-    // the arm and the hidden bone.
-    const auto scalesAfterReset = [&](auto&&... arguments) {
-        constexpr int32_t AllAxes = 3;
-        for (Transform* bone : {nose, arm, hidden}) Maker::SetLocalScale(bone, 2, AllAxes);
-        AvatarBoneUtils::ResetBone(arguments...);
-        return std::vector<float>{nose->LocalScale().x, arm->LocalScale().x, hidden->LocalScale().x};
-    };
-    using testing::ElementsAre;
-
-    // Reset only the face, only the body, or neither of them. Hidden bones always keep their scale.
-    const std::set<std::string> face{"nose"};
-    EXPECT_THAT(scalesAfterReset(&model, ControlItem::CONTROL_HEAD, face), ElementsAre(1, 2, 2));
-    EXPECT_THAT(scalesAfterReset(&model, ControlItem::CONTROL_BODY, face), ElementsAre(2, 1, 2));
-    EXPECT_THAT(scalesAfterReset(&model, ControlItem::CONTROL_DEFAULT, face), ElementsAre(2, 2, 2));
-
-    // Reset the whole avatar, also its rotations.
+TEST_F(ResetTest, AvatarReturnsToRestPoseExceptForHiddenBones) {
     nose->SetLocalEuler({1, 2, 3});
-    EXPECT_THAT(scalesAfterReset(&model), ElementsAre(1, 1, 2));
-    EXPECT_EQ(nose->LocalEuler(), Vector3(350, 0, 0));
+    ScaleBones(2);
+    AvatarBoneUtils::ResetBone(nullptr);  // does nothing without an avatar
+    EXPECT_EQ(nose->LocalScale(), Vector3(2, 2, 2));
 
-    // Without an avatar, nothing changes.
-    EXPECT_THAT(scalesAfterReset(nullptr), ElementsAre(2, 2, 2));
+    AvatarBoneUtils::ResetBone(&model);
+    EXPECT_EQ(nose->LocalEuler(), Vector3(350, 0, 0));
+    EXPECT_EQ(nose->LocalScale(), Vector3(1, 1, 1));
+    EXPECT_EQ(arm->LocalScale(), Vector3(1, 1, 1));
+    EXPECT_EQ(hidden->LocalScale(), Vector3(2, 2, 2));
 }
 
-// --- CustomizeAvatarService
+TEST_F(ResetTest, OnlyBonesOfChosenTypeReturnToRestPose) {
+    const std::set<std::string> faceBones{"nose"};
+    const struct {
+        ControlItem::ControlType type;
+        float noseScale, armScale;
+    } cases[] = {
+        {ControlItem::CONTROL_HEAD, 1, 2},
+        {ControlItem::CONTROL_BODY, 2, 1},
+        {ControlItem::CONTROL_DEFAULT, 2, 2},
+    };
+    for (const auto& [type, noseScale, armScale] : cases) {
+        ScaleBones(2);
+        AvatarBoneUtils::ResetBone(&model, type, faceBones);
+        EXPECT_EQ(nose->LocalScale().x, noseScale) << type;
+        EXPECT_EQ(arm->LocalScale().x, armScale) << type;
+        EXPECT_EQ(hidden->LocalScale().x, 2) << type;
+    }
+}
 
-TEST_F(BodyFaceTest, PairOfBonesGetsMirroredOrEqualValues) {
+// --- The avatar editor
+
+/// Fixture with the service of the avatar editor, and with a pair of bones.
+class EditorTest : public BodyFaceTest {
+protected:
     using Symmetry = CustomizeAvatar::Protocol::SYMMETRY_TYPE;
-    constexpr Symmetry Mirrored = Symmetry::SYMMETRY_TYPE_0, Equal = Symmetry::SYMMETRY_TYPE_1;
-    constexpr int32_t X = 0, Y = 1, AllAxes = 3, NoAxis = 4;
+    static constexpr Symmetry Mirrored = Symmetry::SYMMETRY_TYPE_0, Equal = Symmetry::SYMMETRY_TYPE_1;
+    static constexpr int32_t X = 0, Y = 1, AllAxes = 3, NoAxis = 4;
+
     CustomizeAvatar::CustomizeAvatarService editor;
     Transform *left = AddBone("left"), *right = AddBone("right");
+};
 
+TEST_F(EditorTest, BonesOfPairGetMirroredOrEqualPositions) {
     editor.SetBonePosition(left, right, 0.01f, X, Mirrored);
     EXPECT_EQ(left->LocalPosition().x, 0.01f);
     EXPECT_EQ(right->LocalPosition().x, -0.01f);
+
     editor.SetBonePosition(left, right, 0.02f, X, Equal);
+    EXPECT_EQ(left->LocalPosition().x, 0.02f);
     EXPECT_EQ(right->LocalPosition().x, 0.02f);
+}
 
-    // The right bone is also turned without the left one.
+TEST_F(EditorTest, RightBoneIsTurnedEvenWithoutLeftOne) {
     editor.SetBoneRotation(nullptr, right, 15, Y, Mirrored);
-    EXPECT_NEAR(right->LocalEuler().y, 345, 1e-3);
+    EXPECT_NEAR(right->LocalEuler().y, 345, 1e-3);  // the same as -15
+}
 
-    // But the scale changes only with a left bone, an axis and a number.
-    editor.SetBoneScale(nullptr, right, 1.1f, AllAxes, Equal);
-    editor.SetBoneScale(left, right, 3, NoAxis, Equal);
-    editor.SetBoneScale(left, right, Highest, AllAxes, Mirrored);
-    EXPECT_EQ(right->LocalScale(), Vector3::One());
+TEST_F(EditorTest, PairIsScaledOnlyWithANumberAnAxisAndALeftBone) {
+    editor.SetBoneScale(nullptr, right, 2, AllAxes, Equal);
+    editor.SetBoneScale(left, right, 2, NoAxis, Equal);
+    editor.SetBoneScale(left, right, UnsetNumber, AllAxes, Equal);
+    editor.SetBoneScale(left, right, UnsetNumber, AllAxes, Mirrored);
+    EXPECT_EQ(left->LocalScale(), Vector3(1, 1, 1));
+    EXPECT_EQ(right->LocalScale(), Vector3(1, 1, 1));
+
     editor.SetBoneScale(left, right, 2, AllAxes, Equal);
+    EXPECT_EQ(left->LocalScale(), Vector3(2, 2, 2));
     EXPECT_EQ(right->LocalScale(), Vector3(2, 2, 2));
 }
 
-TEST_F(BodyFaceTest, TemplateMovesBonesOfChosenKindAndItemsMarkedForIt) {
-    using Type = ControlItem::ControlType;
-    CustomizeAvatar::CustomizeAvatarService editor;
-    // `nose` is a bone of the face, but its item is marked for the body. `arm` is a bone of the body, but its
-    // item is marked for the head. `leg` is a bone of the body, and its item is marked for the body. There is
-    // no bone "tail".
-    Transform *nose = AddBone("nose"), *arm = AddBone("arm"), *leg = AddBone("leg");
-    const std::set<std::string> face{"nose"};
-    const auto moveToOne = [](const char* name, Type type) {
-        return BoneItem{name, type, {10000, 0, 0}, UnsetVector, UnsetVector};
-    };
-    const std::vector<BoneItem> items{
-        moveToOne("nose", Type::CONTROL_BODY), moveToOne("arm", Type::CONTROL_HEAD),
-        moveToOne("leg", Type::CONTROL_BODY), moveToOne("tail", Type::CONTROL_HEAD)};
-
+TEST_F(EditorTest, ItemOfTemplateIsAppliedIfItsTypeOrItsBoneIsChosen) {
+    constexpr auto Head = ControlItem::CONTROL_HEAD, Body = ControlItem::CONTROL_BODY,
+                   None = ControlItem::CONTROL_DEFAULT;
+    // The nose is a bone of the head, the arm one of the body.
+    Transform *nose = AddBone("nose"), *arm = AddBone("arm");
+    const std::set<std::string> faceBones{"nose"};
     const struct {
-        Type type;
-        bool movesNose, movesArm, movesLeg;
-    } cases[] = {{Type::CONTROL_HEAD, true, true, false},
-                 {Type::CONTROL_BODY, true, true, true},
-                 {Type::CONTROL_DEFAULT, false, false, false}};
-    for (const auto& [type, movesNose, movesArm, movesLeg] : cases) {
-        for (Transform* bone : {nose, arm, leg}) bone->SetLocalPosition({});
-        editor.CustomizeAvatarByTemplate(type, data, items, face, addCode, 10000);
-        EXPECT_EQ(nose->LocalPosition().x, movesNose) << type;
-        EXPECT_EQ(arm->LocalPosition().x, movesArm) << type;
-        EXPECT_EQ(leg->LocalPosition().x, movesLeg) << type;
+        const char* what;
+        ControlItem::ControlType chosen;
+        Transform* bone;
+        ControlItem::ControlType itemType;
+        bool isApplied;
+    } cases[] = {
+        {"the head, which the nose belongs to", Head, nose, Body, true},
+        {"the head, which the item is for", Head, arm, Head, true},
+        {"the head, but arm and item are for the body", Head, arm, Body, false},
+        {"the body, which the arm belongs to", Body, arm, Head, true},
+        {"the body, which the item is for", Body, nose, Body, true},
+        {"the body, which arm and item are for", Body, arm, Body, true},
+        {"the body, but nose and item are for the head", Body, nose, Head, false},
+        {"nothing, with an item for the nose", None, nose, Body, false},
+        {"nothing, with an item for the arm", None, arm, Head, false},
+    };
+    for (const auto& [what, chosen, bone, itemType, isApplied] : cases) {
+        bone->SetLocalPosition({});
+        const BoneItem item = MoveBone(bone->Owner().Name(), {1, 0, 0}, itemType);
+        editor.CustomizeAvatarByTemplate(chosen, data, {item}, faceBones, addCode, /*divisor=*/1);
+        EXPECT_EQ(bone->LocalPosition().x, isApplied ? 1 : 0) << what;
     }
+}
 
-    // Without a skeleton, the function fails.
-    editor.CustomizeAvatarByTemplate(Type::CONTROL_HEAD, {}, items, {}, addCode, 10000);
-    EXPECT_THAT(codes, testing::ElementsAre(Succeeded, Succeeded, Succeeded, Failed));
+TEST_F(EditorTest, UnknownBoneInTemplateIsSkipped) {
+    const std::vector<BoneItem> items{MoveBone("tail", {1, 2, 3}), MoveBone("left", {1, 2, 3})};
+    editor.CustomizeAvatarByTemplate(ControlItem::CONTROL_BODY, data, items, {}, addCode, /*divisor=*/1);
+    EXPECT_EQ(left->LocalPosition(), Vector3(1, 2, 3));
+    EXPECT_THAT(codes, ElementsAre(Succeeded));
+}
+
+// --- Errors
+
+TEST_F(BodyFaceTest, SkeletonWithoutBonesCannotBeShaped) {
+    const AvatarBonesData noBones{};
+    const std::vector<BoneItem> items{MoveBone("nose", {1, 2, 3})};
+    Maker::MakeBodyFace(noBones.BoneDic, &root, ShapeText("nose", "(1,2,3)"), addCode);
+    Maker::MakeBodyFace(noBones, items, addCode);
+    CustomizeAvatar::CustomizeAvatarService().CustomizeAvatarByTemplate(ControlItem::CONTROL_BODY, noBones,
+                                                                        items, {}, addCode, /*divisor=*/1);
+    EXPECT_THAT(codes, ElementsAre(Failed, Failed, Failed));
+    const std::string fault = "boneDic, boneArr or nameDic invalid!!\n ";
+    EXPECT_THAT(log,
+                ElementsAre(StartsWith("@AvatarBodyFaceMaker Refresh Error, " + fault),
+                            StartsWith("@AvatarBodyFaceMaker MakeBodyFace Error, " + fault),
+                            StartsWith("@CustomizeAvatarService CustomizeAvatarByTemplate Error, " + fault)));
 }
 
 }  // namespace Telvo::Zuzi::QEL::Avatar

@@ -11,30 +11,27 @@ using namespace Telvo::Zuzi::QEL::Config::Define::Avatar;
 
 class AvatarShaderCfgTest : public engine::test::CatalogTest {};
 
-TEST_F(AvatarShaderCfgTest, TableIsReadyAlsoIfOneShaderIsMissing) {
+TEST_F(AvatarShaderCfgTest, TableIsReadyDespiteMissingShader) {
     const std::string shader =
         "@shader Test/Skin\n@pass Forward\n@vertex\nvoid main() {}\n@fragment\nvoid main() {}\n";
     Ship({{"skin.shader", "shader", "skin.shader", shader}});
     Start();
     engine::render::RegisterAssetKinds();
+    constexpr bool Urp = true, Standard = false;
 
-    // The table names "skin.shader" three times, and "nowhere.shader", which doesn't exist.
     const auto table = std::make_shared<AvatarShaderCfg>();
     table->ParseJson(R"([{"MaterialName":"Skin","ShaderStandard":"skin.shader","ShaderURP":"skin.shader"},
-        {"MaterialName":"Hair","ShaderStandard":"skin.shader","ShaderURP":"nowhere.shader"}])");
+        {"MaterialName":"Hair","ShaderStandard":"skin.shader","ShaderURP":"missing.shader"}])");
+    EXPECT_EQ(table->ShaderCount(), 2);  // the shaders that are still loading, each of them once
+    EXPECT_FALSE(table->GetShader("Skin (Instance)", Standard));
 
-    // ShaderCount() is the number of shaders that are still loading. Each is loaded once.
-    EXPECT_EQ(table->ShaderCount(), 2);
-    EXPECT_FALSE(table->GetShader("Skin (Instance)", /*isUrp=*/false));
     EXPECT_TRUE(app->RunUntil([&] { return table->IsShaderOk; }));
     EXPECT_EQ(table->ShaderCount(), 0);
-
-    EXPECT_TRUE(table->GetShader("Skin (Instance)", /*isUrp=*/true));
-    EXPECT_TRUE(table->GetShader("Hair (Instance)", /*isUrp=*/false));
-    EXPECT_FALSE(table->GetShader("Hair (Instance)", /*isUrp=*/true));  // the missing one
-
-    // Shaders are found only by the name of an avatar's own copy of the material.
-    EXPECT_FALSE(table->GetShader("Skin", /*isUrp=*/true));
+    EXPECT_TRUE(table->GetShader("Skin (Instance)", Urp));
+    EXPECT_TRUE(table->GetShader("Hair (Instance)", Standard));
+    EXPECT_FALSE(table->GetShader("Hair (Instance)", Urp));
+    // Only the name of an avatar's own copy of the material is known.
+    EXPECT_FALSE(table->GetShader("Skin", Urp));
 }
 
 }  // namespace

@@ -22,91 +22,119 @@ using engine::Vector3;
 using testing::ElementsAre;
 using testing::Pair;
 
-// --- The avatar editor's tree
+// --- The avatar editor
 
-constexpr const char* Tree = R"([
-  {"build":{"group":"build","name":"体型","icon":"b","camScale":"1.5","camPos":"0|1|2","camBones":"spine","camView":30,
-    "vrcamRotation":"0|90|0","bodyItems":[
-      {"type":"Slider","name":"身高","current":"3","sections":"5,7","rangeMax":10,"infoMin":"矮","infoMax":"高"},
-      {"type":"Palette","name":"肤色","current":"#aabbcc","materials":"Skin","paletteon":1}]}},
-  {"hair":{"group":"hair","name":"发型","hairSections":[{"type":"Model","index":0,"modelPath":"m"},{"type":"Single","index":1}],
-    "facialFeaturesSubtypes":[{"subtype":"fringe","name":"刘海"}]}},
-  {"eyes":{"group":"eyes","name":"眼睛","facialFeaturesSubtypes":[{"subtype":"eye","name":"眼型",
-    "facialFeaturesSections":[{"type":"Overall","index":0}],
-    "facialFeaturesTabs":[{"subtype":"eye_size","name":"大小","facialFeaturesItems":[{"type":"Slider","current":"1"}]},
-                          {"subtype":"eye_place","name":"位置"}]}]}},
-  {"poses":{"PoseItems":[{"name":"站立","animation":"idle"}]}}])";
+using Editor = CustomizationAvatarEditorData;
 
-TEST(AvatarEditor, TreeIsReadFromText) {
-    CustomizationAvatarEditorData editor;
-    editor.ParseJson(Tree);
-    EXPECT_THAT(editor.bones, ElementsAre("spine"));
-    EXPECT_EQ(editor.secondLevelTabs.At(EditorType::Bodytype)[0]->camera->position, Vector3(0, 1, 2));
-
-    // A slider's sections begin with its current value.
-    EXPECT_THAT(*editor.items.At("build")[0]->sections, ElementsAre("3", "5", "7"));
-    EXPECT_THAT(*editor.items.At("build")[1]->materials, ElementsAre("Skin"));
-
-    // An additional first section stands for the whole part. So the two of the text have the index 1 and 2.
-    ASSERT_EQ(editor.sections.At("hair").size(), 3u);
-    EXPECT_EQ(editor.sections.At("hair")[2]->index, 2);
-    EXPECT_TRUE(editor.items.Has("eye_size"));
+/// Returns the editor's text for these tabs. They are a JSON object, with the tabs' keys as members.
+std::string EditorText(EditorType type, const std::string& tabs) {
+    std::string text = "[";
+    // The tabs of the types before are empty.
+    for (int i = 0; i < static_cast<int>(type); ++i) text += "{},";
+    return text + tabs + R"(,{"poses":{}}])";
 }
 
-TEST(AvatarEditor, SavedTreeIsReadBackWithoutLoss) {
-    CustomizationAvatarEditorData editor;
-    editor.ParseJson(Tree);
-    const std::string firstPath = testing::TempDir() + "editor.json";
-    const std::string secondPath = testing::TempDir() + "again.json";
-    const bool saveCurrent = true;
-    editor.SerializeToJson(firstPath, saveCurrent);
+/// Reads the editor's text, saves it, and returns what is read from the saved file.
+Editor ReadSaveAndReadAgain(const std::string& text) {
+    const std::string path = testing::TempDir() + "editor.json";
+    Editor editor, copy;
+    editor.ParseJson(text);
+    editor.SerializeToJson(path, /*saveCurrent=*/true);
+    const std::string saved = engine::files::Read(path);
 
-    // Read the file and save it again. Both files must be equal.
-    CustomizationAvatarEditorData copy;
-    copy.ParseJson(engine::files::Read(firstPath));
-    copy.SerializeToJson(secondPath, saveCurrent);
-    EXPECT_EQ(engine::files::Read(firstPath), engine::files::Read(secondPath));
+    copy.ParseJson(saved);
+    copy.SerializeToJson(path, /*saveCurrent=*/true);
+    EXPECT_EQ(engine::files::Read(path), saved);
+    return copy;
+}
 
-    // The copy also has what the original text says.
-    const auto& tab = *copy.secondLevelTabs.At(EditorType::Bodytype)[0];
+TEST(SavedAvatarEditor, TabHasCamerasForScreenAndHeadset) {
+    const Editor editor = ReadSaveAndReadAgain(EditorText(EditorType::Bodytype, R"({"build":{"group":"build",
+        "camPos":"0|1|2","camView":30,"camBones":"spine","camScale":"1.5","vrcamRotation":"0|90|0"}})"));
+    const TabData& tab = *editor.secondLevelTabs.At(EditorType::Bodytype)[0];
     EXPECT_EQ(tab.camera->position, Vector3(0, 1, 2));
     EXPECT_EQ(tab.camera->view, 30);
+    EXPECT_EQ(tab.camera->bones, "spine");
+    EXPECT_EQ(tab.camera->scale, 1.5f);
     EXPECT_EQ(tab.vrCamera->rotation, Vector3(0, 90, 0));
-    EXPECT_EQ(copy.items.At("build")[1]->paletteon, 1);
-    ASSERT_EQ(copy.fourthLevelTabs.At("eye").size(), 2u);
-    EXPECT_EQ(copy.fourthLevelTabs.At("eye")[1]->group, "eye_place");
-    EXPECT_TRUE(copy.thirdLevelTabs.Has("hair"));
-    EXPECT_EQ(copy.poses[0]->animation, "idle");
+    EXPECT_THAT(editor.bones, ElementsAre("spine"));
+}
+
+TEST(SavedAvatarEditor, TabHasItsSliderAndPalette) {
+    const Editor editor = ReadSaveAndReadAgain(EditorText(EditorType::Bodytype, R"({"build":{"group":"build",
+        "bodyItems":[{"type":"Slider","current":"3","sections":"5,7"},
+                     {"type":"Palette","materials":"Skin","paletteon":1}]}})"));
+    const auto& items = editor.items.At("build");
+    EXPECT_THAT(*items[0]->sections, ElementsAre("3", "5", "7"));  // begins with the current value
+    EXPECT_THAT(*items[1]->materials, ElementsAre("Skin"));
+    EXPECT_EQ(items[1]->paletteon, 1);
+}
+
+TEST(SavedAvatarEditor, HairTabHasSectionsAndTabsBelow) {
+    const Editor editor = ReadSaveAndReadAgain(EditorText(EditorType::Hair, R"({"hair":{"group":"hair",
+        "hairSections":[{"type":"Model","index":0,"modelPath":"long"},{"type":"Single","index":1}],
+        "facialFeaturesSubtypes":[{"subtype":"fringe","facialFeaturesSections":[{"type":"Overall"}]}]}})"));
+    // A section for the whole part is added at the beginning.
+    const auto& sections = editor.sections.At("hair");
+    ASSERT_EQ(sections.size(), 3u);
+    EXPECT_EQ(sections[0]->index, 0);
+    EXPECT_EQ(sections[1]->modelPath, "long");
+    EXPECT_EQ(sections[2]->index, 2);
+
+    EXPECT_EQ(editor.thirdLevelTabs.At("hair")[0]->group, "fringe");
+    EXPECT_TRUE(editor.sections.Has("fringe"));
+}
+
+TEST(SavedAvatarEditor, FaceTabHasTwoLevelsOfTabsBelow) {
+    const Editor editor =
+        ReadSaveAndReadAgain(EditorText(EditorType::FacialFeatures, R"({"eyes":{"group":"eyes",
+        "facialFeaturesSubtypes":[{"subtype":"eye","facialFeaturesTabs":[
+            {"subtype":"size","facialFeaturesItems":[{"type":"Slider"}]},
+            {"subtype":"place"}]}]}})"));
+    EXPECT_EQ(editor.thirdLevelTabs.At("eyes")[0]->group, "eye");
+    const auto& lowestTabs = editor.fourthLevelTabs.At("eye");
+    ASSERT_EQ(lowestTabs.size(), 2u);
+    EXPECT_EQ(lowestTabs[1]->group, "place");
+    EXPECT_TRUE(editor.items.Has("size"));
+}
+
+TEST(SavedAvatarEditor, PoseHasItsAnimation) {
+    const Editor editor = ReadSaveAndReadAgain(R"([{"poses":{"PoseItems":[{"animation":"idle"}]}}])");
+    EXPECT_EQ(editor.poses[0]->animation, "idle");
 }
 
 TEST(AvatarEditor, ChangedValueCanBeSavedOrReset) {
-    CustomizationAvatarEditorData editor;
-    editor.ParseJson(Tree);
-    editor.items.At("build")[0]->current = "9";  // it was "3"
+    Editor editor;
+    editor.ParseJson(EditorText(EditorType::Bodytype, R"({"build":{"group":"build",
+        "bodyItems":[{"type":"Slider","current":"3"}]}})"));
+    editor.items.At("build")[0]->current = "9";
 
-    // Saves the tree, and returns the item's value in the file.
-    const auto saveAndReadValue = [&](bool saveCurrent) {
+    const auto saveAndReadSlider = [&](bool saveCurrent) {
         const std::string path = testing::TempDir() + "editor.json";
         editor.SerializeToJson(path, saveCurrent);
-        const JsonData tree = JsonData::Parse(engine::files::Read(path));
-        return tree.At(size_t{0}).At("build").At("bodyItems").At(size_t{0}).At("current").AsText();
+        Editor saved;
+        saved.ParseJson(engine::files::Read(path));
+        return saved.items.At("build")[0]->current;
     };
-    EXPECT_EQ(saveAndReadValue(/*saveCurrent=*/true), "9");
-    EXPECT_EQ(saveAndReadValue(/*saveCurrent=*/false), "3");
+    EXPECT_EQ(saveAndReadSlider(/*saveCurrent=*/true), "9");
+    EXPECT_EQ(saveAndReadSlider(/*saveCurrent=*/false), "3");
 
     editor.ResetData();
     EXPECT_EQ(editor.items.At("build")[0]->current, "3");
 }
 
-TEST(AvatarEditor, ColoursAreEqualDespiteCaseAndOwnNumberSign) {
-    ItemData withSign, withoutSign;
-    withSign.current = "#AABBCC";
-    withoutSign.current = "aabbcc";
-    EXPECT_TRUE(withSign.Equals(withoutSign));
-    EXPECT_FALSE(withoutSign.Equals(withSign));  // only the item's own "#" is ignored
+ItemData Palette(const std::string& colour) {
+    ItemData palette;
+    palette.current = colour;
+    return palette;
 }
 
-TEST(AvatarEditor, InvalidTreeIsRefused) {
+TEST(AvatarEditor, ColoursAreEqualDespiteCaseAndNumberSignOfFirstOne) {
+    EXPECT_TRUE(Palette("#AABBCC").Equals(Palette("aabbcc")));
+    EXPECT_FALSE(Palette("aabbcc").Equals(Palette("#AABBCC")));
+}
+
+TEST(AvatarEditor, InvalidTextIsRefused) {
     const std::pair<const char*, const char*> cases[] = {
         {"no poses", "[]"},
         {"a number in place of the poses", R"([{"poses":{}}, 7])"},
@@ -114,76 +142,71 @@ TEST(AvatarEditor, InvalidTreeIsRefused) {
         {"a scale that is no number", R"([{"a":{"camScale":"wide"}},{"poses":{}}])"},
         {"two lists for one group",
          R"([{"a":{"group":"g","bodyItems":[]},"b":{"group":"g","bodyItems":[]}},{"poses":{}}])"},
-        {"six groups of tabs, but there are only five", R"([{},{},{},{},{},{"a":{}},{"poses":{}}])"},
+        {"six types of tabs, but there are only five", R"([{},{},{},{},{},{"a":{}},{"poses":{}}])"},
     };
-    for (const auto& [what, text] : cases)
-        EXPECT_THROW(CustomizationAvatarEditorData().ParseJson(text), JsonError) << what;
+    for (const auto& [what, text] : cases) EXPECT_THROW(Editor().ParseJson(text), JsonError) << what;
 }
 
 // --- Models
 
-/// Fixture for tables that load their models from files. Nothing is shipped yet.
+TEST(AvatarModel, BonesAndColoursAreRead) {
+    CustomizationAvatarModelData model;
+    model.ParseJson(R"({"id":7,"Bones":[{"ControlName":"nose","ScaleX":"","ScaleY":1.5}],
+        "Materials":[{"material":"Skin","Color":"red"}]})");
+    EXPECT_EQ(model.allBoneData[7][0].scale, Vector3(UnsetNumber, 1.5f, UnsetNumber));
+    EXPECT_THAT(model.allColorData[7], ElementsAre(Pair("Skin", "red")));
+}
+
+/// Fixture for tables that load their models from files. Each test ships the files that it needs.
 class ModelHandlersTest : public engine::test::CatalogTest {
 protected:
-    static Thing Text(const std::string& key, const std::string& text) { return {key, "json", key, text}; }
+    static Thing File(const std::string& name, const std::string& text) { return {name, "json", name, text}; }
     template <typename Table>
     std::shared_ptr<Table> Parse(const char* text) {
         const auto table = std::make_shared<Table>();
         table->ParseJson(text);
         return table;
     }
-    /// Ships the models "a.json" and "b.json", and a table that lists them and a third one, whose file is
-    /// missing.
-    void ShipModelsAndTable() {
-        Ship(
-            {Text("a.json", R"({"id":1,"Bones":[{"ControlName":"nose","ScaleX":"","ScaleY":1.5}]})"),
-             Text("b.json", R"({"id":2,"Materials":[{"material":"Skin","Color":"red"}]})"),
-             Text(
-                 "h.json",
-                 R"([{"modelname":"a.json","id":1},{"modelname":"b.json","id":2},{"modelname":"no.json","id":3}])"),
-             Text("index.json", R"([{"name":"h.json","className":")" +
-                                    engine::TypeName<AvatarModelHandlerData>() + R"("}])")});
-    }
 };
 
-TEST_F(ModelHandlersTest, ParsedTableLoadsItsModelsInBackground) {
-    ShipModelsAndTable();
+TEST_F(ModelHandlersTest, ModelsAreLoadedInBackground) {
+    Ship({File("a.json", "{}"), File("b.json", "{}")});
     Start();
     const auto table =
         Parse<AvatarModelHandlerData>(R"([{"modelname":"a.json","id":1},{"modelname":"b.json","id":2}])");
     EXPECT_TRUE(table->allModelData().empty());
-    EXPECT_TRUE(app->RunUntil([&] { return table->isDoneAll; }));
     EXPECT_TRUE(app->RunUntil([&] { return table->allModelData().size() == 2; }));
-
-    const BoneItem& nose = table->GetModelData(1)->allBoneData[1][0];
-    EXPECT_EQ(nose.scale, Vector3(UnsetNumber, 1.5f, UnsetNumber));
-    EXPECT_THAT(table->GetModelData(2)->allColorData[2], ElementsAre(Pair("Skin", "red")));
+    EXPECT_TRUE(table->isDoneAll);
+    EXPECT_TRUE(table->GetModelData(1));
+    EXPECT_TRUE(table->GetModelData(2));
 }
 
-TEST_F(ModelHandlersTest, GetConfigReturnsTableWithLoadedModels) {
-    ShipModelsAndTable();
+TEST_F(ModelHandlersTest, DelayedTableHasItsModelsAtOnce) {
+    Ship({File("a.json", "{}"),
+          File("table.json", R"([{"modelname":"a.json","id":1},{"modelname":"missing.json","id":2}])"),
+          File("index.json", R"([{"name":"table.json","className":")" +
+                                 engine::TypeName<AvatarModelHandlerData>() + R"("}])")});
     Start();
     const auto manager = Protocol::ConfigManagerFactory::Create();
-    const std::vector<std::string> delays = {engine::TypeName<AvatarModelHandlerData>()};
-    const auto load = manager->LoadAllConfig("index.json", delays);
+    const std::vector<std::string> delayed = {engine::TypeName<AvatarModelHandlerData>()};
+    const auto load = manager->LoadAllConfig("index.json", delayed);
     EXPECT_TRUE(app->RunUntil([&] { return load->IsDone(); }));
 
-    // The table is loaded only now, because it's one of the `delays`. No frame runs until the checks.
+    // This loads the table and its models without a frame.
     const auto table = AvatarModelHandlerData::GetConfig(*manager);
     ASSERT_TRUE(table);
-    EXPECT_EQ(table->allModelData().size(), 3u);
-    EXPECT_TRUE(table->GetModelData(2));
-    EXPECT_FALSE(table->GetModelData(3));  // its file is missing
+    EXPECT_EQ(table->allModelData().size(), 2u);
+    EXPECT_TRUE(table->GetModelData(1));
+    EXPECT_FALSE(table->GetModelData(2));
 }
 
 TEST_F(ModelHandlersTest, TemplatesWithSameFileShareTheModel) {
-    Ship({Text("a.json", R"({"id":1})")});
+    Ship({File("a.json", "{}")});
     Start();
-    const auto table = Parse<TemplateAvatarHandlerData>(R"([
-        {"configName":"a.json","gender":0,"type":0},{"configName":"a.json","gender":0,"type":2}])");
-    const auto& templatesByType = table->AllTemplateData.At(0);
-    const auto& body = templatesByType.At(0)[0];
-    const auto& head = templatesByType.At(2)[0];
+    const auto table = Parse<TemplateAvatarHandlerData>(
+        R"([{"gender":0,"type":0,"configName":"a.json"},{"gender":0,"type":2,"configName":"a.json"}])");
+    const auto& templatesByType = table->AllTemplateData.At(/*gender=*/0);
+    const auto &body = templatesByType.At(0)[0], &head = templatesByType.At(2)[0];
     EXPECT_TRUE(app->RunUntil([&] { return head->model != nullptr; }));
     EXPECT_EQ(body->model, head->model);
 
@@ -192,13 +215,19 @@ TEST_F(ModelHandlersTest, TemplatesWithSameFileShareTheModel) {
     EXPECT_EQ(head->controlType, ControlItem::CONTROL_HEAD);
 }
 
-TEST(ModelInfo, BoneOffsetsAreReadAndSavedAsText) {
-    const auto info = ModelInfoSave::Parse(JsonData::Parse(R"({"addressablePath":"hat","equipPart":101,
-        "boneOffsetDatas":[{"boneName":"head","vecOffset":"0,0.5,0"}],"partsList":[{"isChoose":1},{"isChoose":"true"}]})"));
-    EXPECT_EQ(info.name, "hat");  // the path, since the text has no name
+// --- Models of clothes
+
+TEST(ModelInfo, NameAndChosenPartsAreRead) {
+    const auto info = ModelInfoSave::Parse(
+        JsonData::Parse(R"({"addressablePath":"hat","partsList":[{"isChoose":1},{"isChoose":"true"}]})"));
+    EXPECT_EQ(info.name, "hat");  // the path, because there is no name
     EXPECT_TRUE(info.partsList[0].isChoose);
     EXPECT_FALSE(info.partsList[1].isChoose);  // a text is never true
+}
 
+TEST(ModelInfo, BoneOffsetIsReadAndSavedAsText) {
+    const auto info =
+        ModelInfoSave::Parse(JsonData::Parse(R"({"boneOffsetDatas":[{"vecOffset":"0,0.5,0"}]})"));
     ModelBonesOffsetData offset = ModelBonesOffsetData::Parse(info.boneOffsetDatas[0]);
     EXPECT_EQ(offset.vecOffset, Vector3(0, 0.5f, 0));
     EXPECT_EQ(offset.scaleOffset, Vector3());
@@ -206,90 +235,79 @@ TEST(ModelInfo, BoneOffsetsAreReadAndSavedAsText) {
     offset.scaleOffset = {1, 1, 0.1f};
     const auto saved = ModelBonesOffsetDataSave::Parse(offset);
     EXPECT_EQ(saved.scaleOffset, "1,1,0.1");
-    EXPECT_EQ(ModelBonesOffsetData::Parse(saved).scaleOffset, offset.scaleOffset);
+    EXPECT_EQ(ModelBonesOffsetData::Parse(saved).scaleOffset, Vector3(1, 1, 0.1f));
 
-    // An offset needs three numbers.
-    EXPECT_THROW(ModelBonesOffsetData::Parse(JsonData::Parse(R"({"vecOffset":"1,2"})")), JsonError);
+    const JsonData twoNumbers = JsonData::Parse(R"({"vecOffset":"1,2"})");
+    EXPECT_THROW(ModelBonesOffsetData::Parse(twoNumbers), JsonError);
 }
 
-TEST(ModelInfo, EquipmentPartIsFoundByItsWholeName) {
-    EXPECT_EQ(ModelInfoSave::EquipPartString2int("套装"), 5000);  // the number of this enumerator
+TEST(ModelInfo, PartIsFoundOnlyByItsWholeName) {
+    EXPECT_EQ(ModelInfoSave::EquipPartString2int("套装"), 5000);
     EXPECT_ANY_THROW(ModelInfoSave::EquipPartString2int("套"));
 }
 
-// --- Controls and equipment
+// --- The controls with which users shape their avatars
 
-TEST(AvatarControls, LaterRowWithSameIdReplacesTheLimits) {
+TEST(AvatarControls, LaterRowWithSameIdReplacesOnlyTheLimits) {
     CustomizationAvatarControlData table;
-    table.ParseJson(R"({"0":[{"Id":7,"controlFactor":"CONTROL_FACTOR_SCALE","controllerName1":"left_eye",
-        "PositionXmin1":"","PositionYmin1":0.5,"Mirroring1":"1"},{"Name":"no id"},{"Id":7,"ScaleXmax1":2}],"1":[]})");
+    table.ParseJson(R"({"0":[
+        {"Id":7,"PositionYmin1":0.5,"controlFactor":"CONTROL_FACTOR_SCALE","Mirroring1":"1"},
+        {"Id":7,"ScaleXmax1":2}]})");
     const ControlItem& control = *table.controlData[0].at(7);
-
-    // The second row lacks the first row's limits, and has another one.
     EXPECT_EQ(control.positionMin[0], UnsetVector);
     EXPECT_EQ(control.scaleMax[0], Vector3(2, UnsetNumber, UnsetNumber));
-
-    // All other values stay.
     EXPECT_EQ(control.ctrlFactor, ControlItem::CONTROL_FACTOR_SCALE);
     EXPECT_EQ(control.mirror[0], 1);
+}
+
+TEST(AvatarControls, MissingNumbersAreUnsetAndRowWithoutIdIsLeftOut) {
+    CustomizationAvatarControlData table;
+    table.ParseJson(R"({"0":[{"Id":7,"PositionXmin1":"","PositionYmin1":0.5},{"PositionXmin1":1}]})");
+    ASSERT_EQ(table.controlData[0].size(), 1u);
+    const ControlItem& control = *table.controlData[0].at(7);
+    EXPECT_EQ(control.positionMin[0], Vector3(UnsetNumber, 0.5f, UnsetNumber));
     EXPECT_EQ(control.mirrortype[0], UnsetMirror);
 }
 
 TEST(AvatarControls, BoneOnTheLeftAlsoNamesTheOneOnTheRight) {
     CustomizationAvatarControlData table;
-    table.ParseJson(R"({"0":[{"Id":7,"controllerName1":"left_eye"},{"Id":7,"ScaleXmax1":2}]})");
+    table.ParseJson(R"({"0":[{"Id":7,"controllerName1":"left_eye"},{"Id":8}]})");
     EXPECT_THAT(table.BoneNameSet[0], ElementsAre("left_eye", "right_eye"));
 }
 
 TEST(AvatarControls, UnknownAxisIsRefused) {
     CustomizationAvatarControlData table;
-    EXPECT_THROW(table.ParseJson(R"({"0":[{"Id":1,"controlXYZ":"W"}]})"), JsonError);
+    EXPECT_THROW(table.ParseJson(R"({"0":[{"Id":7,"controlXYZ":"W"}]})"), JsonError);
 }
 
-TEST(AvatarEquipment, EquipmentOfOneTypeIsNumberedAcrossBothSets) {
+// --- Equipment
+
+TEST(AvatarEquipment, HatsForMenAndWomenAreNumberedTogether) {
+    const std::string hat = R"({"equip_id":1,"equip_type":33,"equip_path":"","equip_name":""})";
+    const std::string twoHats = R"({"Equips":[)" + hat + "," + hat + "]}";
+    const std::string oneHat = R"({"Equips":[)" + hat + "]}";
     CustomizationAvatarInitEquipData table;
-    // Set 0 has the hat twice, set 1 once. 33 is the type StandardHat.
-    const std::string hat = R"({"equip_id":1,"equip_type":33,"equip_path":"p","equip_name":"n"})";
-    table.ParseJson(R"({"0":{"Equips":[)" + hat + "," + hat + R"(]},"1":{"Equips":[)" + hat + "]}}");
+    table.ParseJson(R"({"0":)" + twoHats + R"(,"1":)" + oneHat + "}");
 
-    // Each set keeps its last hat.
-    EXPECT_EQ(table.StandardEquipData[0][AvatarPartType::StandardHat]->part_index, 2);
-    EXPECT_EQ(table.StandardEquipData[1][AvatarPartType::StandardHat]->part_index, 3);
+    // The table keeps only the last hat for each.
+    constexpr int32_t Men = 0, Women = 1;
+    EXPECT_EQ(table.StandardEquipData[Men][AvatarPartType::StandardHat]->part_index, 2);
+    EXPECT_EQ(table.StandardEquipData[Women][AvatarPartType::StandardHat]->part_index, 3);
 }
 
-// --- Characters
-
-TEST(SpecialCharacters, CharacterIsShownUnlessAvatarShowIsZero) {
-    SpecialCharacterEditorData table;
-    table.ParseJson(
-        R"([{"avatarId":3,"avatarShow":1},{"avatarId":1,"avatarShow":0},{"avatarId":2,"avatarShow":2}])");
-    table.RefreshShowAvatars();
-    std::vector<int32_t> shown;
-    for (const auto& [id, item] : table.showAvatars) shown.push_back(id);
-    EXPECT_THAT(shown, ElementsAre(3, 2));
-
-    // The characters are numbered in the order of the text.
-    EXPECT_EQ(table.avatars.At(2)->nid, 3u);
-
-    EXPECT_THROW(table.ParseJson(R"([{"avatarId":3}])"), JsonError);    // the table has this id already
-    EXPECT_THROW(table.ParseJson(R"([{"avatarId":"4"}])"), JsonError);  // the id isn't a number
-}
-
-TEST(WornGear, ItemWithoutModelIsWrittenWithModelZero) {
-    // The second item has a model for men, but none for women.
+TEST(WornGear, ItemsAreWrittenWithTheirFirstModelForThisGender) {
     PlayerAllGears::Worn worn;
     worn.Set(9, {.equipType = 9, .EquipModel1 = "55;56", .nID = 7});
-    worn.Set(10, {.equipType = 10, .EquipModel2 = "60", .nID = 8});
-    const bool isMale = false;
-    const std::string text = PlayerAllGears::GetPlayerAllGears(worn, isMale);
-    EXPECT_EQ(text, R"({"items":[{"status":1,"id":7,"modelItemID":55,"part":"9"},)"
-                    R"({"status":1,"id":8,"modelItemID":0,"part":"10"}]})");
+    worn.Set(10, {.equipType = 10, .EquipModel2 = "60", .nID = 8});  // has no model for women
+    EXPECT_EQ(PlayerAllGears::GetPlayerAllGears(worn, /*isMale=*/false),
+              R"({"items":[{"status":1,"id":7,"modelItemID":55,"part":"9"},)"
+              R"({"status":1,"id":8,"modelItemID":0,"part":"10"}]})");
     EXPECT_THAT(PlayerAllGears::GetPlayerAllGearsNID(worn), ElementsAre("7", "8"));
 
-    // The text can be read back.
-    const PlayerAllGears gears = PlayerAllGears::Parse(text);
+    const auto gears = PlayerAllGears::Parse(PlayerAllGears::GetPlayerAllGears(worn, /*isMale=*/true));
     ASSERT_EQ(gears.items.size(), 2u);
     EXPECT_EQ(gears.items[0].part, 9);
+    EXPECT_EQ(gears.items[1].modelItemID, 60);
 }
 
 TEST(WornGear, TextWithoutItemsIsRead) {
@@ -297,25 +315,48 @@ TEST(WornGear, TextWithoutItemsIsRead) {
     EXPECT_TRUE(PlayerAllGears::Parse("{}").items.empty());
 }
 
+// --- Characters
+
+TEST(SpecialCharacters, CharacterIsShownUnlessAvatarShowIsZero) {
+    SpecialCharacterEditorData table;
+    table.ParseJson(
+        R"([{"avatarId":30,"avatarShow":1},{"avatarId":10,"avatarShow":0},{"avatarId":20,"avatarShow":2}])");
+    table.RefreshShowAvatars();
+    std::vector<int32_t> shown;
+    for (const auto& [id, character] : table.showAvatars) shown.push_back(id);
+    EXPECT_THAT(shown, ElementsAre(30, 20));
+    EXPECT_EQ(table.avatars.At(20)->nid, 3u);  // its number in the text
+}
+
+TEST(SpecialCharacters, SecondCharacterWithSameIdAndIdThatIsNoNumberAreRefused) {
+    SpecialCharacterEditorData table;
+    table.ParseJson(R"([{"avatarId":30}])");
+    EXPECT_THROW(table.ParseJson(R"([{"avatarId":30}])"), JsonError);
+    EXPECT_THROW(table.ParseJson(R"([{"avatarId":"31"}])"), JsonError);
+}
+
 TEST(AvatarTransformation, ParametersEndAtTheNextSpace) {
-    // The text has an avatar's id and its parameters. Between the two spaces, the parameters are empty.
-    const AvatarTransformation shape("2001  x");
-    EXPECT_EQ(shape.avatar_id, 2001u);
-    EXPECT_EQ(shape.ex_params, "");
+    const AvatarTransformation tall("2001 tall red");
+    EXPECT_EQ(tall.avatar_id, 2001u);
+    EXPECT_EQ(tall.ex_params, "tall");
+
+    const AvatarTransformation twoSpaces("2001  red");
+    EXPECT_EQ(twoSpaces.ex_params, "");
 }
 
 TEST(RandomAvatars, OutfitsAreReadByPart) {
     CharacterRandomAvatarData table;
     table.ParseJson(R"([{"staticId":100,"equips":[{"Hair":3},{"Hair":"4"}]}])");
-    const auto& secondOutfit = table.parts[100][1];
-    EXPECT_EQ(secondOutfit.at(AvatarPartType::Hair), 4);
+    const auto& outfits = table.parts[100];
+    EXPECT_EQ(outfits.at(0).at(AvatarPartType::Hair), 3);
+    EXPECT_EQ(outfits.at(1).at(AvatarPartType::Hair), 4);
 }
 
 TEST(RandomAvatars, InvalidOutfitsAreRefused) {
     const std::pair<const char*, const char*> cases[] = {
-        {"no outfits", R"([{"staticId":1}])"},
-        {"an unknown part", R"([{"equips":[{"Tail":3}]}])"},
-        {"the same model twice", R"([{"equips":[]},{"equips":[]}])"},
+        {"no outfits", R"([{"staticId":100}])"},
+        {"an unknown part", R"([{"staticId":100,"equips":[{"Tail":3}]}])"},
+        {"the same model twice", R"([{"staticId":100,"equips":[]},{"staticId":100,"equips":[]}])"},
     };
     CharacterRandomAvatarData table;
     for (const auto& [what, text] : cases) EXPECT_THROW(table.ParseJson(text), JsonError) << what;
@@ -325,22 +366,20 @@ TEST(RandomAvatars, InvalidOutfitsAreRefused) {
 
 TEST_F(ModelHandlersTest, RestPoseOfModelComesFromItsFirstAvatar) {
     Start();
-    const auto firstRoot = engine::SceneObject::Create("hips");
-    const auto bone = engine::SceneObject::Create("spine", firstRoot);
-    bone->Transform().SetLocalEuler({350, 90, 180});
-    bone->Transform().SetLocalScale({1, 2, 1});
+    const auto first = engine::SceneObject::Create("first"), second = engine::SceneObject::Create("second");
+    const auto spine = engine::SceneObject::Create("spine", first);
+    spine->Transform().SetLocalEuler({350, 90, 180});
+    spine->Transform().SetLocalScale({1, 2, 1});
 
-    // All numbers are multiplied by 10000. Angles are between -180 and 180 degrees, so 350 becomes -10.
-    constexpr int32_t ModelId = -7;  // no other test uses it
-    const auto& restPose = AvatarBoneIniData::GetIniBoneData(ModelId, firstRoot->Transform());
-    EXPECT_NEAR(restPose.at("spine").rotation.x, -100000, 1);
+    // All numbers are stored times 10000.
+    constexpr int32_t ModelId = 7001;
+    const auto& restPose = AvatarBoneIniData::GetIniBoneData(ModelId, first->Transform());
+    EXPECT_NEAR(restPose.at("spine").rotation.x, -100000, 1);  // 350 degrees are -10 degrees
     EXPECT_NEAR(restPose.at("spine").rotation.z, 1800000, 1);
     EXPECT_EQ(restPose.at("spine").scale.y, 20000);
 
-    // For a second avatar with the same model, the rest pose stays.
-    const auto secondRoot = engine::SceneObject::Create("other");
-    EXPECT_EQ(&AvatarBoneIniData::GetIniBoneData(ModelId, secondRoot->Transform()), &restPose);
-    EXPECT_FALSE(restPose.contains("other"));
+    EXPECT_EQ(&AvatarBoneIniData::GetIniBoneData(ModelId, second->Transform()), &restPose);
+    EXPECT_FALSE(restPose.contains("second"));
 }
 
 /// Reads the shipped bone index, which a build tool has written.
@@ -349,10 +388,11 @@ std::string ReadShippedIndex() { return engine::files::Read(BUILD_FOLDER "/model
 TEST(BoneIndex, ShippedIndexHasBothStandardModels) {
     const auto index = ReadBinaryMap(ReadShippedIndex());
     ASSERT_TRUE(index);
-    ASSERT_TRUE(index->contains(100));
-    ASSERT_TRUE(index->contains(101));
-    EXPECT_EQ(index->at(100).at("hips"), 0);
-    EXPECT_EQ(index->at(100).size(), index->at(101).size());
+    constexpr int32_t Man = 100, Woman = 101;
+    ASSERT_TRUE(index->contains(Man));
+    ASSERT_TRUE(index->contains(Woman));
+    EXPECT_EQ(index->at(Man).at("hips"), 0);
+    EXPECT_EQ(index->at(Man).size(), index->at(Woman).size());
 }
 
 TEST(BoneIndex, CutIndexIsRefused) {

@@ -19,8 +19,8 @@ using MetaCore::JSONHelper;
 using MetaCore::Report;
 using testing::ElementsAre;
 
-/// Fixture with a local analytics server. It wants the reports about the start and no others. The analysis
-/// hasn't started, and there are no records. `zid` is the id that the account service has for this device.
+/// Fixture with a local analytics server. The analysis hasn't started, and there are no records. `zid` is the
+/// id that the account service has for this device.
 class AnalyticsTest : public BackendTest {
 protected:
     AnalyticsTest() {
@@ -44,12 +44,17 @@ protected:
         }();
         EXPECT_TRUE(ready);
         zid = "device";
+        SwitchOnOnly(Start);
         server.Route("POST", SwitchPath, [this](const auto&, outside::Reply reply) { reply.Send(switches); });
         server.Route("POST", ReportPath, [this](const outside::Request& request, outside::Reply reply) {
-            const int status = posts.size() == failedPost ? 500 : posts.size() == refusedPost ? 400 : 200;
-            reply.Status(status).Send("{}");
+            reply.Status(posts.size() < statuses.size() ? statuses[posts.size()] : 200).Send("{}");
             posts.push_back(JsonData::Parse(request.body));
         });
+    }
+    /// Sets the server's settings: it wants no reports but those about this subject.
+    void SwitchOnOnly(DataSource subject) {
+        // 1094100 is the main switch.
+        switches = R"({"code":0,"data":{"1094100":"1",")" + engine::ToText(subject) + R"(":"1"}})";
     }
     /// Returns all reports that have been posted so far.
     std::vector<JsonData> ReadPosts() {
@@ -62,6 +67,21 @@ protected:
         const std::string path = DataCacheWriter::GetCacheFilePath(source);
         return engine::files::Exists(path) ? engine::files::Read(path) : "";
     }
+    /// Returns records with the numbers from `first` to `end` - 1.
+    static std::string CreateRecords(int first, int end) {
+        std::string records;
+        for (int i = first; i < end; ++i) records += engine::Format("{\"n\":\"{0}\"}\n", i);
+        return records;
+    }
+    /// Runs frames of half a second until `done` returns true. Returns false if that takes too long.
+    bool RunUntil(const std::function<bool()>& done) {
+        for (int i = 0; i < 3000; ++i) {
+            if (done()) return true;
+            app.RunFrame(0.5);
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        return false;
+    }
 
     static constexpr const char* SwitchPath = "/ostrel/api/v2/client/sdk/switch";
     static constexpr const char* ReportPath = "/ostrel/api/v2/client/sdk/report";
@@ -69,17 +89,16 @@ protected:
     static constexpr DataSource Start = DataSource::LOGID_1094136, Voice = DataSource::LOGID_1094135;
 
     static inline std::string zid;
-    /// The server's settings: the main switch and the one for reports about the start are on.
-    std::string switches = R"({"code":0,"data":{"1094100":"1","1094136":"1"}})";
+    /// The server's settings.
+    std::string switches;
     std::vector<JsonData> posts;
-    /// Indexes of the posts that the server answers with the status 500 or 400. There are never as many
-    /// posts.
-    size_t failedPost = 1000, refusedPost = 1000;
+    /// The HTTP statuses with which the server answers the first posts. All others succeed.
+    std::vector<int> statuses;
 };
 
 // --- Records
 
-TEST_F(AnalyticsTest, RecordIsAsciiJsonWithNumbersAsTexts) {
+TEST_F(AnalyticsTest, RecordIsAsciiJsonWithItsNumberAsText) {
     JsonData table;
     table["a"] = 1;
     table["b"].Add("\n\\");
@@ -94,11 +113,12 @@ TEST_F(AnalyticsTest, RecordIsAsciiJsonWithNumbersAsTexts) {
         {"large integer", int64_t{5'000'000'000}, R"({"k":"5000000000"})"},
         {"float", 0.1f, R"({"k":"0.1"})"},
         {"float with more than seven digits", 85.000002f, R"({"k":"85"})"},
-        {"table", table, R"({"k":{"a":1, "b":["\n\\"]}})"},
+        {"table, whose numbers stay numbers", table, R"({"k":{"a":1, "b":["\n\\"]}})"},
     };
     for (const auto& [kind, value, record] : cases) {
-        EXPECT_EQ(DataRecord::Parse("k", value), record) << kind;
-        EXPECT_TRUE(JSONHelper::JsonDecode(record).has_value()) << kind;
+        const std::string json = DataRecord::Parse("k", value);
+        EXPECT_EQ(json, record) << kind;
+        EXPECT_TRUE(JSONHelper::JsonDecode(json).has_value()) << kind;
     }
 }
 
@@ -111,9 +131,10 @@ TEST_F(AnalyticsTest, TruthValuesAndNullAreNotRecorded) {
 // --- The header of a report, which describes the device
 
 TEST_F(AnalyticsTest, HeaderHasOnlyTheFactsThatTheServerWants) {
+    // The analytics server defines these keys.
+    constexpr const char *Imei = "01001", *Memory = "02010", *IpAddress = "05001", *AccountKey = "99999";
+    engine::Device::Get().memoryMegabytes = 7 * 1024 + 1;
     DataAnalysis analysis;
-    engine::Device::Get().memoryMegabytes = 7169;
-    engine::Device::Get().applicationVersion = "1.2.3.4";
     Run(analysis.StartAnalysis("ostrel"));
     engine::Device::Get() = engine::Device();
     const auto createHeader = [&] {
@@ -122,12 +143,10 @@ TEST_F(AnalyticsTest, HeaderHasOnlyTheFactsThatTheServerWants) {
         EXPECT_THAT(body, testing::HasSubstr(R"("app_name":"\u6b27\u65af\u695a")"));
         return JsonData::Parse(body).At("header");
     };
-    constexpr const char *Imei = "01001", *Memory = "02010", *IpAddress = "05001", *AccountKey = "99999";
 
     JsonData header = createHeader();
     EXPECT_EQ(header.Count(), 21u);
-    // 7169 MB are one more than 7 GB, and are rounded up.
-    EXPECT_EQ(header.At(Memory).AsText(), "8GB");
+    EXPECT_EQ(header.At(Memory).AsText(), "8GB");  // rounded up
     // The server's settings don't ask for this number.
     EXPECT_EQ(header.At(Imei).AsText(), "");
     // The address is only read before an upload.
@@ -142,63 +161,55 @@ TEST_F(AnalyticsTest, HeaderHasOnlyTheFactsThatTheServerWants) {
 
 // --- Uploads
 
-TEST_F(AnalyticsTest, ReportsThatTheServerDoesNotWantAreDeletedAndNotRecorded) {
+TEST_F(AnalyticsTest, RecordsThatTheServerDoesNotWantAreDeletedAndNotWritten) {
+    SwitchOnOnly(Start);
     engine::files::Write(DataCacheWriter::GetCacheFilePath(Voice), "{}\n");
 
     DataAnalysis analysis;
     Run(analysis.StartAnalysis("ostrel"));
     EXPECT_EQ(ReadRecords(Voice), "");
 
-    // Records are written in order. So when the second one is there, the first one has been left out.
-    analysis.Record("off", "1", Voice);
-    analysis.Record("on", "1", Start);
+    // Records are written in order, so the second one tells when the first one would be there.
+    analysis.Record("k", "1", Voice);
+    analysis.Record("k", "1", Start);
     EXPECT_TRUE(Await([&] { return !ReadRecords(Start).empty(); }));
     EXPECT_EQ(ReadRecords(Voice), "");
 }
 
 TEST_F(AnalyticsTest, RecordsAreUploadedInBatchesAndKeptIfTheServerFails) {
     // 120 records are waiting, and the last upload was long ago.
-    std::string waiting;
-    for (int i = 0; i < 120; ++i) waiting += engine::Format("{\"n\":\"{0}\"}\n", i);
-    engine::files::Write(DataCacheWriter::GetCacheFilePath(Start), waiting);
+    const std::string waiting = CreateRecords(0, 120);
     const std::string timeFile = engine::folders::Persistent() + "/cache/time.dat";
+    engine::files::Write(DataCacheWriter::GetCacheFilePath(Start), waiting);
     engine::files::Write(timeFile, "1000");
-    // The server fails for the second batch, and refuses the third one.
-    failedPost = 1;
-    refusedPost = 2;
+    constexpr int Success = 200, ServerError = 500, BadRequest = 400;
+    statuses = {Success, ServerError, BadRequest};
 
-    // Wait for three posts. After each of them, make another record: it isn't written during the upload.
+    // After each batch, make another record. It isn't written during the upload.
     DataAnalysis analysis;
     Run(analysis.StartAnalysis("ostrel"));
-    std::vector<double> postTimes;
-    while (postTimes.size() < 3) {
-        app.RunFrame(0.5);
-        std::this_thread::sleep_for(std::chrono::milliseconds(2));
-        if (ReadPosts().size() == postTimes.size()) continue;
-        postTimes.push_back(app.clock.Time());
-        analysis.Record("late", static_cast<int32_t>(postTimes.size()), Start);
+    EXPECT_TRUE(analysis.isServiceStart());
+    std::vector<double> times;
+    for (const int batch : {1, 2, 3}) {
+        ASSERT_TRUE(RunUntil([&] { return ReadPosts().size() == static_cast<size_t>(batch); }));
+        times.push_back(app.clock.Time());
+        analysis.Record("late", batch, Start);
         EXPECT_EQ(ReadRecords(Start), waiting);
     }
 
     // A batch has up to 50 records. There are at least 10 seconds between two batches.
-    EXPECT_GE(postTimes[1] - postTimes[0], 10);
-    EXPECT_GE(postTimes[2] - postTimes[1], 10);
-    app.RunFrame(0);
     const std::vector<JsonData> posts = ReadPosts();
     std::vector<size_t> batchSizes;
     for (const JsonData& post : posts) batchSizes.push_back(post.At("module_section").Count());
     EXPECT_THAT(batchSizes, ElementsAre(50, 50, 20));
     EXPECT_EQ(posts[2].At("module_section").At(size_t{0}).At("n").AsText(), "100");
+    EXPECT_GE(times[1] - times[0], 10);
+    EXPECT_GE(times[2] - times[1], 10);
 
-    // After the upload, the new records are written behind those of the second batch, 50 to 99. The refused
-    // ones are gone, because the server would refuse them again.
+    // The second batch stays. The third one is gone, because the server would refuse it again.
     const std::string late = "{\"late\":\"1\"}\n{\"late\":\"2\"}\n{\"late\":\"3\"}\n";
-    for (int i = 0; i < 2000 && !ReadRecords(Start).ends_with(late); ++i) {
-        app.RunFrame(0.1);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    const size_t secondBatch = waiting.find("{\"n\":\"50\"}"), thirdBatch = waiting.find("{\"n\":\"100\"}");
-    EXPECT_EQ(ReadRecords(Start), waiting.substr(secondBatch, thirdBatch - secondBatch) + late);
+    EXPECT_TRUE(RunUntil([&] { return ReadRecords(Start).ends_with(late); }));
+    EXPECT_EQ(ReadRecords(Start), CreateRecords(50, 100) + late);
     EXPECT_GT(std::stoll(engine::files::Read(timeFile)), 1000);
 
     analysis.StopAnalysis();
@@ -216,13 +227,12 @@ TEST_F(AnalyticsTest, AllReportsAreOnIfTheServersSettingsAreInvalid) {
         DataAnalysis analysis;
         Run(analysis.StartAnalysis("ostrel"));
         EXPECT_TRUE(analysis.dataConfig.GetSwitch(Voice)) << answer;
-        EXPECT_EQ(analysis.dataConfig.uploadTimeSpace, HalfAnHour) << answer;
+        EXPECT_EQ(analysis.dataConfig.uploadTimeSpace, HalfAnHour) << answer;  // the default
     }
 }
 
 TEST_F(AnalyticsTest, NumbersBelowOneInTheServersSettingsAreReplacedByDefaults) {
-    // 001001 is the time between uploads, in minutes; 001002 is the size of a batch, and 001003 the pause
-    // between two batches, in seconds.
+    // These are the minutes between uploads, the size of a batch, and the seconds between batches.
     switches = R"({"code":"0","data":{"1094100":"1","001001":"-5","001002":0,"001003":"3"}})";
 
     DataAnalysis analysis;
@@ -235,17 +245,18 @@ TEST_F(AnalyticsTest, NumbersBelowOneInTheServersSettingsAreReplacedByDefaults) 
     EXPECT_FALSE(analysis.dataConfig.GetSwitch(Voice));
 }
 
-TEST_F(AnalyticsTest, ServerShowsStepsOfTheStartAndPauses) {
+// --- Reports that are sent without a record
+
+TEST_F(AnalyticsTest, StepsOfTheStartAndPausesAreReported) {
     // The local server's own routes store the reports and show them.
     AddRoutes(server);
     const auto readReports = [&] {
         const auto request = engine::HttpRequest::Send(
             {.url = server.Url("/control/reports"), .headers = {{"X-Control-Key", keys.controlKey}}});
         Lines lines = engine::Split(request->Wait().body, "\n");
-        // The text ends with a line break, behind which is nothing.
-        lines.pop_back();
+        std::erase(lines, "");
 
-        // Each line has the subject of the report and its values as JSON.
+        // Each line has the number of the subject and the report's values as JSON.
         std::vector<JsonData> reports;
         for (const std::string& line : lines) {
             EXPECT_TRUE(line.starts_with("1094136 ")) << line;
@@ -253,25 +264,25 @@ TEST_F(AnalyticsTest, ServerShowsStepsOfTheStartAndPauses) {
         }
         return reports;
     };
+    // The client itself adds these keys.
+    constexpr const char *RunId = "999996", *BeginOfStart = "999997", *TimeOfStep = "999998",
+                         *TimeOfReport = "999999";
 
-    // The first report has a key without a value, and the second one a key that all reports use. Both are
-    // left out.
+    // The first two steps are invalid, so they aren't reported.
     Report::beginTimeStamp = 5;
-    Report::ReportEnterWorld({"003001", "1", "odd"});
-    Report::ReportEnterWorld({"999999", "taken"});
-    Report::ReportEnterWorld({"003001", "0"});
+    Report::ReportEnterWorld({"003001", "1", "key without value"});
+    Report::ReportEnterWorld({TimeOfReport, "2"});
+    Report::ReportEnterWorld({"003001", "3"});
     Run(Report::WaitUntilSent());
     std::vector<JsonData> reports = readReports();
     ASSERT_EQ(reports.size(), 1u);
-    const JsonData& step = reports[0];
-    EXPECT_THAT(step.Keys(), testing::UnorderedElementsAre("003001", "999996", "999997", "999998", "999999"));
-    EXPECT_EQ(step.At("003001").AsText(), "0");
-    // The time at which the start began.
-    EXPECT_EQ(step.At("999997").AsText(), "5");
-    // The id of this run of the client.
-    EXPECT_EQ(step.At("999996").AsText().size(), 32u);
+    EXPECT_THAT(reports[0].Keys(),
+                testing::UnorderedElementsAre("003001", RunId, BeginOfStart, TimeOfStep, TimeOfReport));
+    EXPECT_EQ(reports[0].At("003001").AsText(), "3");
+    EXPECT_EQ(reports[0].At(BeginOfStart).AsText(), "5");
+    EXPECT_EQ(reports[0].At(RunId).AsText().size(), 32u);
 
-    // No frames run while the application is paused. So this report has to be sent at once.
+    // No frames run while the application is paused, so this report is sent without waiting for one.
     const size_t requestsBefore = server.Requests().size();
     Report::ReportApplicationPause(true);
     server.WaitForRequests(requestsBefore + 1);

@@ -20,40 +20,39 @@ TEST_F(NetworkObjectTest, OnlyTheLastMoveOfAFrameIsSent) {
     thing->SetPosition({1.5f, -0.25f, 3});
     thing->SetRotation(Quaternion::Euler({0, -90, 0}));
     EXPECT_EQ(Round(thing->Transform().Position()), "1.5 -0.25 3");
-    EXPECT_TRUE(posted.empty());
+    EXPECT_EQ(TakePosted(), Lines{});
 
-    // The second frame has nothing more to send.
-    app.RunFrame();
     app.RunFrame();
     EXPECT_EQ(TakePosted(), Lines{"NPC 9 #moveNpc 1.5 -0.25 3 0 270 0"});
+    app.RunFrame();
+    EXPECT_EQ(TakePosted(), Lines{});
 }
 
 TEST_F(NetworkObjectTest, ServerDoesNotMoveAnObjectThatTheLocalPlayerMoves) {
     constexpr uint64_t Nobody = 0, LocalPlayer = 5, OtherPlayer = 6;
     const struct {
+        const char* state;
         uint64_t owner;
-        /// Whether the object is complete. Until then, even its owner gets its position from the server.
+        /// Whether the object's first full state has arrived.
         bool isComplete;
         const char* afterUpdate;
         const char* afterPlacing;
     } cases[] = {
-        {Nobody, true, "1 0 0", "2 0 0"},
-        {OtherPlayer, true, "1 0 0", "2 0 0"},
-        {LocalPlayer, false, "1 0 0", "1 0 0"},
-        {LocalPlayer, true, "0 0 0", "0 0 0"},
+        {"without owner", Nobody, true, "1 0 0", "2 0 0"},
+        {"of another player", OtherPlayer, true, "1 0 0", "2 0 0"},
+        {"of the local player", LocalPlayer, true, "0 0 0", "0 0 0"},
+        {"new, of the local player", LocalPlayer, false, "1 0 0", "1 0 0"},
     };
     SetLocalPlayer(LocalPlayer);
-    for (const auto& c : cases) {
-        SCOPED_TRACE(engine::Format("owner {0}, complete {1}", c.owner, c.isComplete));
+    for (const auto& [state, owner, isComplete, afterUpdate, afterPlacing] : cases) {
         NetworkObject* thing = CreateObject(9);
-        thing->OwnerId = c.owner;
-        thing->Inited = c.isComplete;
+        thing->OwnerId = owner;
+        thing->Inited = isComplete;
 
         thing->UpdateTransform({1, 0, 0}, {});
-        EXPECT_EQ(Round(thing->Transform().Position()), c.afterUpdate);
-
+        EXPECT_EQ(Round(thing->Transform().Position()), afterUpdate) << state;
         thing->ReceivePositionAndRotation({2, 0, 0}, {});
-        EXPECT_EQ(Round(thing->Transform().Position()), c.afterPlacing);
+        EXPECT_EQ(Round(thing->Transform().Position()), afterPlacing) << state;
     }
 }
 
@@ -61,12 +60,14 @@ TEST_F(NetworkObjectTest, OnlyTheOwnerCanMoveAndScaleAnObject) {
     SetLocalPlayer(5);
     NetworkObject* thing = CreateObject(9);
 
-    // The object has no owner yet. Each call logs an error.
+    // The object has no owner yet.
     TakeErrors();
-    thing->SetLocalScale(2);
+    thing->SetLocalScale(1.5f);
     thing->SetPositionAndRotation({1, 0, 0}, {}, /*isSync=*/true);
-    EXPECT_EQ(TakeErrors().size(), 2u);
-    EXPECT_TRUE(posted.empty());
+    EXPECT_EQ(TakeErrors(), (Lines{"Only the Owner of NetworkObject can set LocalScale. Call SetOwner first.",
+                                   "Only the Owner of NetworkObject can move it. Call SetOwner first."}));
+    app.RunFrame();
+    EXPECT_EQ(TakePosted(), Lines{});
 
     thing->OwnerId = 5;
     // This scale differs too little from the present one, 1, to be sent.
@@ -84,68 +85,73 @@ TEST_F(NetworkObjectTest, LocalPlayerBecomesOwnerWhenTheServerAgrees) {
     thing->SetOwner(NoteAnswer("owner"));
     EXPECT_EQ(TakePosted(), Lines{"NPC 9 #setOwner"});
 
-    response(NetworkErrorCode::InvalidParam, "no");
+    respond(NetworkErrorCode::InvalidParam, "no");
     EXPECT_FALSE(thing->IsOwner());
-    response(NetworkErrorCode::Success, "");
+    respond(NetworkErrorCode::Success, "done");
     EXPECT_TRUE(thing->IsOwner());
     // 1071 is NetworkErrorCode::InvalidParam.
-    EXPECT_EQ(TakeHeard(), (Lines{"owner 1071 no", "owner 0 "}));
+    EXPECT_EQ(TakeHeard(), (Lines{"owner 1071 no", "owner 0 done"}));
 }
 
 TEST_F(NetworkObjectTest, NewOwnerIsIgnoredIfTheObjectHasGotAnotherId) {
     SetLocalPlayer(5);
     NetworkObject* thing = CreateObject(9);
 
-    // Objects are reused under another id. This happens before the response arrives.
     thing->SetOwner();
     thing->Id = 8;
-    response(NetworkErrorCode::Success, "");
+    respond(NetworkErrorCode::Success, "done");
 
     EXPECT_FALSE(thing->IsOwner());
 }
 
 TEST_F(NetworkObjectTest, OnlyAValidFloatFromTheServerChangesTheScale) {
+    constexpr float Unchanged = 1;
     const struct {
         const char* kind;
         Defines::VarValue value;
         float scale;
     } cases[] = {
-        {"float", 2.5, 2.5f}, {"integer", int64_t(2), 1},        {"text", std::string("2"), 1},
-        {"no value", {}, 1},  {"not a number", std::nan(""), 1}, {"too large for a float", 1e39, 1},
+        {"float", 2.5, 2.5f},
+        {"integer", int64_t{2}, Unchanged},
+        {"text", std::string("2"), Unchanged},
+        {"no value", {}, Unchanged},
+        {"not a number", std::nan(""), Unchanged},
+        {"too large for a float", 1e39, Unchanged},
     };
-    for (const auto& c : cases) {
+    for (const auto& [kind, value, scale] : cases) {
         NetworkObject* thing = CreateObject(9);
-        thing->ReceiveVarPool(CreatePool("usr.scale", c.value), 1);
-        EXPECT_EQ(thing->Transform().LocalScale().x, c.scale) << c.kind;
+        thing->ReceiveVarPool(CreatePool("usr.scale", value), /*timeStamp=*/1);
+        EXPECT_EQ(thing->Transform().LocalScale().x, scale) << kind;
     }
 }
 
 TEST_F(NetworkObjectTest, ObjectGlidesToItsTargetUnlessThatIsAtLeast50MetresAway) {
-    // The last move was so long ago that the next one takes the time that is passed to TweenMove().
-    RunFor(6);
+    // TweenMove() takes the given time only if the last move was more than five seconds ago.
+    app.RunFrame(6);
     NetworkObject* thing = CreateObject(9);
     int arrivals = 0;
     thing->OnTweenMoveCompleteCallback = [&] { ++arrivals; };
-    // Updates from the server only change the target. TweenMove() moves the object.
+    // With this hook, updates from the server only change the target. TweenMove() moves the object.
     thing->OnApplyTransform = [](Vector3, Quaternion) {};
-    const auto moveTo = [&](Vector3 target) {
+    const auto glideTo = [&](Vector3 target) {
         thing->UpdateTransform(target, {});
         thing->TweenMove(/*minSecs=*/0.5f, /*maxDistance=*/0);
     };
 
-    // After half of the time, the object is halfway.
-    moveTo({10, 0, 0});
+    glideTo({10, 0, 0});
     RunFor(0.25);
     EXPECT_NEAR(thing->Transform().Position().x, 5, 0.2);
+    EXPECT_EQ(arrivals, 0);
     RunFor(0.25);
     EXPECT_EQ(Round(thing->Transform().Position()), "10 0 0");
     RunFor(0.1);
     EXPECT_EQ(arrivals, 1);
 
     // The object has just set out for the first target when the second one comes, 60 metres away.
-    moveTo({12, 0, 0});
-    moveTo({70, 0, 0});
-    RunFor(0.1);
+    glideTo({12, 0, 0});
+    glideTo({70, 0, 0});
+    EXPECT_EQ(Round(thing->Transform().Position()), "70 0 0");
+    RunFor(0.5);
     EXPECT_EQ(Round(thing->Transform().Position()), "70 0 0");
 }
 
@@ -162,10 +168,10 @@ TEST_F(NetworkObjectTest, DoorSendsTheFunctionWithTheChosenIndex) {
     door->Transfer(0);
 
     // Only the indexes 0 and 1 are valid.
-    door->ReceiveClientFunctions({createFunction("T", "N"), createFunction("go", "Garden")});
-    for (const int index : {-1, 0, 1, 5}) door->Transfer(index);
+    door->ReceiveClientFunctions({createFunction("enter", "Hall"), createFunction("go", "Garden")});
+    for (const int index : {-1, 0, 1, 2, 5}) door->Transfer(index);
 
-    EXPECT_EQ(TakePosted(), (Lines{"NPC 9 #T N", "NPC 9 #go Garden"}));
+    EXPECT_EQ(TakePosted(), (Lines{"NPC 9 #enter Hall", "NPC 9 #go Garden"}));
 }
 
 // --- The objects of NPCs
@@ -186,7 +192,7 @@ protected:
         }
     }
     /// Adds an NPC as if the server had reported it, and returns the server's record of it.
-    std::shared_ptr<Defines::NpcInfo> AddNpc(uint64_t id, int skin, uint64_t owner = 0) {
+    std::shared_ptr<Defines::NpcInfo> AddNpc(uint64_t id, int skin = 0, uint64_t owner = 0) {
         const auto npc = std::make_shared<Defines::NpcInfo>();
         npc->Id = id;
         npc->StaticId = 10;
@@ -196,6 +202,11 @@ protected:
         return npc;
     }
     void RemoveNpc(const std::shared_ptr<Defines::NpcInfo>& npc) { session->SolveNearbyNpcDelete(npc); }
+    /// Moves the NPC as if the server had reported it, and returns where its object is then.
+    static std::string MoveNpc(Defines::NpcInfo& npc, Vector3 position) {
+        npc.OnPositionChanged.Raise(position, {});
+        return Round(FindObject(npc.Id)->Transform().Position());
+    }
 
     static NetworkObject* FindObject(uint64_t id) { return NetworkSetting::Instance()->GetObject(id); }
     static std::string NameOfObject(uint64_t id) {
@@ -205,13 +216,18 @@ protected:
 };
 
 TEST_F(NpcTest, ObjectIsReusedAsNewForTheNextNpcWithItsSkin) {
-    // An NPC leaves while its object is scaled and moving.
+    // TweenMove() takes the given time only if the last move was more than five seconds ago.
+    app.RunFrame(6);
+
+    // An NPC leaves while its object is scaled, has a move to send, and glides to a target.
     const auto first = AddNpc(1, /*skin=*/7);
     NetworkObject* object = FindObject(1);
     ASSERT_TRUE(object);
-    object->UpdateScale(CreatePool("usr.scale", 5.0));
-    object->SetPosition({3, 0, 0});
-    object->TweenMove(1, 0);
+    first->OnVarPoolChanged.Raise(CreatePool("usr.scale", 5.0));
+    EXPECT_EQ(Round(object->Transform().LocalScale()), "5 5 5");
+    object->SetPosition({1, 0, 0});
+    object->SetPositionAndRotation({3, 0, 0}, {}, /*isSync=*/false);
+    object->TweenMove(/*minSecs=*/0.5f, /*maxDistance=*/0);
     RemoveNpc(first);
     EXPECT_EQ(CountVisibleObjects(), 0u);
 
@@ -225,11 +241,11 @@ TEST_F(NpcTest, ObjectIsReusedAsNewForTheNextNpcWithItsSkin) {
     EXPECT_EQ(Round(object->Transform().LocalScale()), "2 2 2");
     RunFor(1);
     EXPECT_EQ(Round(object->Transform().Position()), "0 0 0");
-    EXPECT_TRUE(posted.empty()) << posted.front();
+    EXPECT_EQ(TakePosted(), Lines{});
 }
 
 TEST_F(NpcTest, ScriptThatScalesAnObjectIsToldWhenTheScaleIsReset) {
-    const auto npc = AddNpc(1, 0);
+    const auto npc = AddNpc(1);
     Lines scales;
     FindObject(1)->OnApplyScale = [&](Vector3 scale) { scales.push_back(Round(scale)); };
 
@@ -239,112 +255,115 @@ TEST_F(NpcTest, ScriptThatScalesAnObjectIsToldWhenTheScaleIsReset) {
     EXPECT_EQ(scales, (Lines{"5 5 5", "1 1 1"}));
 }
 
-TEST_F(NpcTest, NpcGetsAnotherObjectWhenItsSkinChangesToAValidOne) {
-    const auto npc = AddNpc(1, 0);
-    const struct {
-        const char* change;
-        /// Null if the variable with the skin is removed.
-        const char* skin;
-        const char* shown;
-    } cases[] = {
-        {"same skin", "0", "Skin0"}, {"no number", "x7", "Skin0"},  {"other skin", "7", "Skin7"},
-        {"empty text", "", "Skin7"}, {"removed", nullptr, "Skin0"},
-    };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.change);
-        auto change = std::make_shared<VarPool>();
-        if (c.skin)
-            change = CreatePool("npc.avatar_id", std::string(c.skin));
-        else
-            change->DelVars = {"npc.avatar_id"};
+TEST_F(NpcTest, NpcGetsAnotherObjectWhenItsSkinChangesOrIsRemoved) {
+    const auto npc = AddNpc(1, /*skin=*/0);
 
-        npc->OnVarPoolChanged.Raise(change);
-        EXPECT_EQ(NameOfObject(1), c.shown);
-        EXPECT_EQ(CountVisibleObjects(), 1u);
+    npc->OnVarPoolChanged.Raise(CreatePool("npc.avatar_id", std::string("7")));
+    EXPECT_EQ(NameOfObject(1), "Skin7");
+    EXPECT_EQ(CountVisibleObjects(), 1u);
+    EXPECT_EQ(MoveNpc(*npc, {4, 0, 0}), "4 0 0");
 
-        // The object that shows the NPC now must follow its position.
-        npc->OnPositionChanged.Raise({4, 0, 0}, {});
-        EXPECT_EQ(Round(FindObject(1)->Transform().Position()), "4 0 0");
-    }
+    const auto removal = std::make_shared<VarPool>();
+    removal->DelVars = {"npc.avatar_id"};
+    npc->OnVarPoolChanged.Raise(removal);
+    EXPECT_EQ(NameOfObject(1), "Skin0");
+    EXPECT_EQ(CountVisibleObjects(), 1u);
+    EXPECT_EQ(MoveNpc(*npc, {5, 0, 0}), "5 0 0");
 }
 
-TEST_F(NpcTest, IdCanBeUsedAgainHoweverItsObjectWasRemoved) {
-    NetworkSetting& near = *NetworkSetting::Instance();
+TEST_F(NpcTest, NpcKeepsItsObjectIfTheNewSkinIsInvalidOrTheSame) {
+    const auto npc = AddNpc(1, /*skin=*/7);
+    const NetworkObject* object = FindObject(1);
+    for (const std::string skin : {"x0", "", "7"}) {
+        npc->OnVarPoolChanged.Raise(CreatePool("npc.avatar_id", skin));
+        EXPECT_EQ(FindObject(1), object) << skin;
+        EXPECT_EQ(CountVisibleObjects(), 1u) << skin;
+    }
+    EXPECT_EQ(MoveNpc(*npc, {4, 0, 0}), "4 0 0");
+}
+
+TEST_F(NpcTest, NextNpcWithTheSameIdGetsAnObjectHoweverTheFirstWasRemoved) {
+    NetworkSetting& registry = *NetworkSetting::Instance();
     const std::pair<const char*, std::function<void()>> removals[] = {
-        {"a script destroys the object", [&] { FindObject(1)->Owner().Destroy(); }},
-        {"all objects are deleted", [&] { near.DeleteAllObjects(); }},
-        {"all objects are handed over and destroyed",
-         [&] { near.RemoveAllObjects().at(0)->Owner().Destroy(); }},
+        {"Destroy", [&] { FindObject(1)->Owner().Destroy(); }},
+        {"DeleteAllObjects", [&] { registry.DeleteAllObjects(); }},
+        {"RemoveAllObjects", [&] { registry.RemoveAllObjects().at(0)->Owner().Destroy(); }},
     };
     for (const auto& [way, removeObject] : removals) {
         SCOPED_TRACE(way);
-        AddNpc(1, 0);
+        AddNpc(1);
         removeObject();
         EXPECT_FALSE(FindObject(1));
 
-        // The next NPC with this id has an object that follows it.
-        const auto next = AddNpc(1, 0);
+        const auto next = AddNpc(1);
         ASSERT_TRUE(FindObject(1));
-        next->OnPositionChanged.Raise({4, 0, 0}, {});
-        EXPECT_EQ(Round(FindObject(1)->Transform().Position()), "4 0 0");
+        EXPECT_EQ(MoveNpc(*next, {4, 0, 0}), "4 0 0");
 
         RemoveNpc(next);
         EXPECT_EQ(CountVisibleObjects(), 0u);
-        EXPECT_FALSE(near.DeleteObject(1));
+        EXPECT_FALSE(registry.DeleteObject(1));  // it's gone already
     }
 }
 
-TEST_F(NpcTest, ObjectOfTheSceneIsHiddenUntilTheServerReportsIt) {
-    // The lamp is part of the scene. The other object was created by the client.
+TEST_F(NpcTest, ObjectOfTheSceneIsHiddenUntilAnObjectOfItsKindIsNeeded) {
     NetworkObject* lamp = CreateObject(0);
     lamp->StaticId = 20;
-    NetworkObject* created = CreateObject(0);
-    created->IsStatic = false;
+    NetworkObject* createdByClient = CreateObject(0);
+    createdByClient->IsStatic = false;
 
     NetworkSetting::Instance()->Init();
     EXPECT_FALSE(lamp->Owner().ActiveInHierarchy());
-    EXPECT_TRUE(created->Owner().ActiveInHierarchy());
+    EXPECT_TRUE(createdByClient->Owner().ActiveInHierarchy());
 
-    // The lamp is used for the first object with its static id, which is turned by 90 degrees.
-    EXPECT_EQ(NetworkManager::InstantiateNetworkObject(20, 0, 0, 0, 0, 0, 90, 0, nullptr, false), lamp);
+    const NetworkObject* needed = NetworkManager::InstantiateNetworkObject(
+        /*staticId=*/20, /*skinID=*/0, 1, 2, 3, 0, 90, 0, /*parent=*/nullptr, /*global=*/false);
+    EXPECT_EQ(needed, lamp);
+    EXPECT_TRUE(lamp->Owner().ActiveInHierarchy());
+    EXPECT_EQ(Round(lamp->Transform().Position()), "1 2 3");
     EXPECT_EQ(Round(lamp->Transform().Euler()), "0 90 0");
 }
 
-TEST_F(NpcTest, ObjectThatTheUserCreatesIsTheirsUnlessTheyHaveLeftTheSpace) {
-    SetLocalPlayer(5);
-    // Has a value after the answer: the new object, or null.
-    std::optional<NetworkObject*> created;
-    const auto requestObject = [&] {
-        created.reset();
+/// Fixture in which the local player, id 5, has requested an object at 1 2 3. The server gives it the id 9.
+class NewObjectTest : public NpcTest {
+protected:
+    NewObjectTest() {
+        SetLocalPlayer(5);
         session->CreateNetworkObject(/*staticId=*/10, /*skinID=*/0, /*parent=*/nullptr, 1, 2, 3, 0, 90, 0,
-                                     [&](auto, const auto&, NetworkObject* object) { created = object; });
-    };
-    // The server gives the new object the id 9.
-    const auto answerRequest = [&] {
-        library.Answer("world_create_npc_object", 0,
+                                     [this](auto, const auto&, NetworkObject* object) { created = object; });
+    }
+    void AnswerRequest() {
+        library.Answer("world_create_npc_object", Success,
                        Read<QELBase::Proto::SCInteractionRes>("InstanceID{nID:9}"));
-    };
+    }
 
-    requestObject();
-    answerRequest();
-    NetworkObject* object = created.value_or(nullptr);
+    /// Has no value before the answer, and null if no object was created.
+    std::optional<NetworkObject*> created;
+};
+
+TEST_F(NewObjectTest, ObjectBelongsToThePlayerWhoHasRequestedIt) {
+    // The fixture has requested an object at 1 2 3, as player 5. The answer gives it the id 9.
+    EXPECT_FALSE(created.has_value());
+    AnswerRequest();
+    NetworkObject* object = FindObject(9);
     ASSERT_TRUE(object);
+    EXPECT_EQ(created, object);
     EXPECT_EQ(Round(object->Position()), "1 2 3");
 
-    // It belongs to the user when the server reports it.
+    // It belongs to the player when the server reports it.
     AddNpc(9, /*skin=*/0, /*owner=*/5);
     EXPECT_EQ(FindObject(9), object);
     EXPECT_TRUE(object->IsOwner());
     EXPECT_TRUE(object->Inited);
     EXPECT_TRUE(NetworkSetting::Instance()->GetNpc(9));
+}
 
-    // The user leaves the space before the next answer arrives.
-    requestObject();
-    EnterSpace(1, 2);
-    NetworkSetting::Instance()->DeleteAllObjects();
-    answerRequest();
-    ASSERT_TRUE(created.has_value());
-    EXPECT_FALSE(*created);
+TEST_F(NewObjectTest, NoObjectIsCreatedIfTheLocalPlayerHasLeftTheSpace) {
+    EnterSpace(/*worldId=*/1, /*spaceId=*/2);
+
+    AnswerRequest();
+
+    EXPECT_EQ(created, nullptr);
+    EXPECT_FALSE(FindObject(9));
 }
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

@@ -19,8 +19,8 @@ inline std::string Round(Vector3 v) {
 }
 
 /// Fixture for networked objects in a space. There are none yet, and there's no local player. `posted` gets a
-/// line for each message that objects post on the bus for the server, such as "NPC 9 #setOwner": the kind and
-/// id of the object, and the command.
+/// line for each message to the server that objects post on the bus, such as "NPC 9 #setOwner": the object's
+/// kind and id, and the command.
 class ObjectTest : public SessionTest {
 protected:
     ObjectTest() {
@@ -31,22 +31,23 @@ protected:
             [this](const auto& sync) {
                 const bool isNpc = sync->objectType == EnumGameObjectType::Npc;
                 posted.push_back(engine::Format("{0} {1} {2}", isNpc ? "NPC" : "other", sync->id, sync->cmd));
-                response = sync->response;
+                respond = sync->response;
             },
             true);
         bus.Subscribe(
             Message::Type::SyncPlayerPose,
             [this](const auto& pose) {
-                posted.push_back(engine::Format("part {0} at {1} turned {2}", pose->partId,
+                constexpr const char* Parts[] = {"unknown", "left hand", "right hand", "head"};
+                posted.push_back(engine::Format("{0} at {1} turned {2}", Parts[pose->partId],
                                                 Round(pose->position), Round(pose->direction)));
             },
             true);
         bus.Subscribe(
             Message::Type::MovePlayer,
             [this](const auto& move) {
-                posted.push_back(engine::Format("{0} to {1} facing {2}{3}", move->playerId,
-                                                Round(move->position), Round(move->rotation),
-                                                move->IsRelativeMove ? " on a vehicle" : ""));
+                posted.push_back(engine::Format("player {0} walks{1} to {2} and faces {3}", move->playerId,
+                                                move->IsRelativeMove ? " on a vehicle" : "",
+                                                Round(move->position), Round(move->rotation)));
             },
             true);
     }
@@ -66,8 +67,8 @@ protected:
     }
 
     Lines posted;
-    /// Answers the last command.
-    Message::TextResponse response;
+    /// Responds to the last command.
+    Message::TextResponse respond;
 };
 
 }  // namespace Telvo::Zuzi::QEL::MetaCore

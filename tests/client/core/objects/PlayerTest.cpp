@@ -36,7 +36,10 @@ protected:
         return seconds - 0.01;
     }
 
+    /// Numbers of body parts in the server's messages.
+    static constexpr int32_t RightHand = 2, Head = 3;
     std::shared_ptr<NetworkPlayer> ann;
+    /// Ann's avatar in the scene.
     engine::Transform* figure = nullptr;
 };
 
@@ -44,14 +47,14 @@ protected:
 
 TEST_F(PlayerTest, WalkTakesHalfASecondPerMetreButAtMostSixTenths) {
     const struct {
-        float distance;
+        float metres;
         double seconds;
     } cases[] = {{0.5f, 0.25}, {1, 0.5}, {10, 0.6}};
-    for (const auto& c : cases) {
-        const Vector3 end = figure->Position() + Vector3{0, 0, c.distance};
+    for (const auto& [metres, seconds] : cases) {
+        const Vector3 end = figure->Position() + Vector3{0, 0, metres};
         ReceiveWalk(end, {0, 90, 0});
 
-        EXPECT_NEAR(RunUntilFigureStops(), c.seconds, 0.015) << c.distance << " metres";
+        EXPECT_NEAR(RunUntilFigureStops(), seconds, 0.015) << metres << " metres";
         EXPECT_EQ(Round(figure->Position()), Round(end));
         EXPECT_EQ(Round(figure->Euler()), "0 90 0");
         EXPECT_EQ(Round(ann->CurrentPosition), Round(end));
@@ -59,40 +62,38 @@ TEST_F(PlayerTest, WalkTakesHalfASecondPerMetreButAtMostSixTenths) {
 }
 
 TEST_F(PlayerTest, NewWalkBeginsWhereTheFigureIs) {
-    // Stop after 0.3 of 0.6 seconds, which is halfway.
     ReceiveWalk({10, 0, 0});
-    RunFor(0.3);
+    RunFor(0.3);  // half of the time that this walk takes
     const Vector3 middle = figure->Position();
     EXPECT_NEAR(middle.x, 5, 0.2);
 
-    ReceiveWalk({5, 0, 0.5f});
+    ReceiveWalk({5, 0, 1});
     RunFor(0.01);
 
     EXPECT_LT(engine::Distance(middle, figure->Position()), 0.1f);
 }
 
-TEST_F(PlayerTest, WalkingFigureStopsWhenItsPlayerSitsDown) {
+TEST_F(PlayerTest, FigureOfASeatedPlayerStopsInsteadOfWalking) {
     ReceiveWalk({10, 0, 0});
     RunFor(0.3);
-    const Vector3 seat = figure->Position();
+    const Vector3 middle = figure->Position();
 
-    // Seat 3. From now on, walks are ignored.
-    ann->playerInfo->SitNO = 3;
+    ann->playerInfo->SitNO = 3;  // the number of her seat
     ReceiveWalk({9, 0, 0});
     RunFor(1);
 
-    EXPECT_EQ(Round(figure->Position()), Round(seat));
+    EXPECT_EQ(Round(figure->Position()), Round(middle));
 }
 
 TEST_F(PlayerTest, FigureTurnsGraduallyToWhereItWalksUnlessItWalksBackwards) {
-    // The way leads to 90 degrees, and the player looks to 45 degrees.
+    // The way leads to 90 degrees, and Ann looks to 45 degrees.
     ReceiveWalk({10, 0, 0}, {0, 45, 0});
     RunFor(0.05);
     EXPECT_GT(figure->Euler().y, 5);
     EXPECT_LT(figure->Euler().y, 85);
     RunFor(1);
 
-    // The way leads to -90 degrees, and the player looks to 90 degrees. So the figure looks there at once.
+    // The way leads to -90 degrees, and Ann looks to 90 degrees. So the figure looks there at once.
     ReceiveWalk({5, 0, 0}, {0, 90, 0});
     RunFor(0.02);
     EXPECT_EQ(Round(figure->Euler()), "0 90 0");
@@ -124,124 +125,135 @@ TEST_F(PlayerTest, FigureOnAVehicleMovesRelativeToIt) {
 }
 
 TEST_F(PlayerTest, WalkOfTheLocalPlayerIsSentIfItsTargetIsKnown) {
-    NetworkPlayer me(5, {}, true);
+    NetworkPlayer me(5, /*hashId=*/{}, /*isSelf=*/true);
     me.CurrentDirection = {0, 90, 0};
     const auto sendWalk = [&](Vector3 target) {
         me.SendStartMove(target, EWalkAction::None);
         return TakePosted();
     };
-    EXPECT_EQ(sendWalk({}), Lines{"5 to 0 0 0 facing 0 90 0"});
-    // The target 1 1 1 means that there is none.
-    EXPECT_EQ(sendWalk({1, 1, 1}), Lines{});
+    EXPECT_EQ(sendWalk({0, 0, 0}), Lines{"player 5 walks to 0 0 0 and faces 0 90 0"});
+    constexpr Vector3 NoTarget{1, 1, 1};
+    EXPECT_EQ(sendWalk(NoTarget), Lines{});
 
     // On a vehicle, the target is sent relative to it, once the vehicle's position is known.
     me.bBindVehicle = true;
     me.BindInfo = std::make_shared<VehicleBindInfo>(30, nullptr);
     EXPECT_EQ(sendWalk({11, 0, 0}), Lines{});
     NetworkSetting::Instance()->AddObject(CreateObject(30, {10, 0, 0}));
-    EXPECT_EQ(sendWalk({11, 0, 0}), Lines{"5 to 1 0 0 facing 0 90 0 on a vehicle"});
+    EXPECT_EQ(sendWalk({11, 0, 0}), Lines{"player 5 walks on a vehicle to 1 0 0 and faces 0 90 0"});
 }
 
-// --- Hands. Part 2 of the body is the right hand, and part 3 the head
+// --- Poses of the head and the hands
 
 TEST_F(PlayerTest, OnlyBodyPartsThatHaveMovedAreSent) {
-    NetworkAvatar& sender = *CreateFigure()->GetComponent<NetworkAvatar>();
-    sender.Transform().SetEuler({0, 90, 0});
-
-    // The first time, all three parts are sent.
-    sender.SendPose();
-    EXPECT_EQ(TakePosted().size(), 3u);
+    NetworkAvatar& avatar = *CreateFigure()->GetComponent<NetworkAvatar>();
+    avatar.Transform().SetEuler({0, 90, 0});
+    avatar.SendPose();
+    EXPECT_EQ(TakePosted().size(), 3u);  // the head and both hands
 
     // Position and rotation are relative to the avatar.
-    sender.RightHandAnchor->SetPosition({1, 1, 0});
-    sender.RightHandAnchor->SetEuler({10, 120, 0});
-    sender.SendPose();
-    EXPECT_EQ(TakePosted(), Lines{"part 2 at 0 1 1 turned 10 30 0"});
+    avatar.RightHandAnchor->SetPosition({1, 1, 0});
+    avatar.RightHandAnchor->SetEuler({10, 120, 0});
+    avatar.SendPose();
+    EXPECT_EQ(TakePosted(), Lines{"right hand at 0 1 1 turned 10 30 0"});
 }
 
 TEST_F(PlayerTest, HandOfAnotherPlayerGlidesToItsPoseInHalfASecond) {
+    const engine::Transform& hand = *ann->Avatar->RightHandAnchor;
     figure->SetEuler({0, 90, 0});
 
     // The pose is relative to the avatar. That of the head is ignored.
     const auto pose = std::make_shared<TransformInfo>(Vector3{0, 1, 1}, Vector3{10, 30, 0});
-    ann->playerInfo->OnBodyChanged.Raise(3, pose);
-    ann->playerInfo->OnBodyChanged.Raise(2, pose);
+    ann->playerInfo->OnBodyChanged.Raise(Head, pose);
+    ann->playerInfo->OnBodyChanged.Raise(RightHand, pose);
 
     RunFor(0.25);
-    EXPECT_EQ(Round(ann->Avatar->RightHandAnchor->Position()), "0.5 0.5 0");
+    EXPECT_EQ(Round(hand.Position()), "0.5 0.5 0");
     RunFor(0.26);
-    EXPECT_EQ(Round(ann->Avatar->RightHandAnchor->Position()), "1 1 0");
-    EXPECT_EQ(Round(ann->Avatar->RightHandAnchor->Euler()), "10 120 0");
+    EXPECT_EQ(Round(hand.Position()), "1 1 0");
+    EXPECT_EQ(Round(hand.Euler()), "10 120 0");
     EXPECT_EQ(Round(ann->Avatar->HeadAnchor->LocalPosition()), "0 0 0");
 }
 
 // --- Creating avatars
 
-TEST_F(PlayerTest, OnlyTheFirstAnswerToTheLastAvatarRequestIsAccepted) {
-    // The test itself answers the requests for avatars. `initialised` counts the requests that have ended.
-    std::vector<engine::Delegate<void(SceneObject*)>> requests;
-    session->onCustomInstantiatePlayerAvatar = [&](uint64_t, auto callback) { requests.push_back(callback); };
-    int initialised = 0;
-    const auto requestAvatar = [&] {
-        NetworkUtility::InitPlayer(ann, ann->playerInfo, [&] { ++initialised; });
-    };
-    // Answers with a new avatar. The result is null if the avatar isn't accepted.
-    const auto answerRequest = [&](size_t index) {
+/// Fixture in which avatars are created only when the test calls CreateAvatarFor().
+class AvatarRequestTest : public PlayerTest {
+protected:
+    AvatarRequestTest() {
+        session->onCustomInstantiatePlayerAvatar = [this](uint64_t, auto callback) {
+            requests.push_back(callback);
+        };
+    }
+    /// Requests a new avatar for Ann.
+    void RequestAvatar() {
+        NetworkUtility::InitPlayer(ann, ann->playerInfo, [this] { ++endedRequests; });
+    }
+    /// Creates an avatar for the request with this index. Returns null if Ann hasn't accepted the avatar.
+    engine::Ref<SceneObject> CreateAvatarFor(size_t request) {
         const engine::Ref<SceneObject> avatar(CreateFigure());
-        requests[index](avatar.Get());
+        requests[request](avatar.Get());
         return avatar;
-    };
+    }
 
-    // Ann walks on while her avatar is being created.
-    requestAvatar();
-    requestAvatar();
+    std::vector<engine::Delegate<void(SceneObject*)>> requests;
+    int endedRequests = 0;
+};
+
+TEST_F(AvatarRequestTest, PlayerAcceptsOnlyTheFirstAvatarOfTheLastRequest) {
+    RequestAvatar();
+    RequestAvatar();
     ReceiveWalk({3, 0, 0});
-    const engine::Ref<SceneObject> accepted = answerRequest(1);
-    const engine::Ref<SceneObject> outdated = answerRequest(0);
-    const engine::Ref<SceneObject> repeated = answerRequest(1);
-    ASSERT_TRUE(accepted);
-    EXPECT_FALSE(outdated);
-    EXPECT_FALSE(repeated);
-    EXPECT_EQ(initialised, 2);
-    EXPECT_EQ(Round(accepted->Transform().Position()), "3 0 0");
 
-    // During the next request, the space goes, and with it the registry of its players.
-    requestAvatar();
+    const engine::Ref<SceneObject> accepted = CreateAvatarFor(1);
+    EXPECT_FALSE(CreateAvatarFor(0));
+    EXPECT_FALSE(CreateAvatarFor(1));
+    EXPECT_EQ(endedRequests, 2);
+    // The avatar is where Ann has walked meanwhile.
+    ASSERT_TRUE(accepted);
+    EXPECT_EQ(Round(accepted->Transform().Position()), "3 0 0");
+}
+
+TEST_F(AvatarRequestTest, PlayerAcceptsNoAvatarAfterTheSpaceIsGone) {
+    const engine::Ref<SceneObject> former(&figure->Owner());
+    RequestAvatar();
+    EXPECT_FALSE(former);  // the request has destroyed it
+
+    // This object contains the players of the space.
     NetworkSetting::Instance()->Owner().Destroy();
-    EXPECT_FALSE(answerRequest(2));
-    EXPECT_FALSE(accepted);
-    EXPECT_EQ(initialised, 3);
+    EXPECT_FALSE(CreateAvatarFor(0));
+    EXPECT_EQ(endedRequests, 1);
 }
 
 TEST_F(PlayerTest, TransformedPlayerGetsTheAvatarOfTheTransformation) {
     uint64_t requestedAvatar = 0;
     session->onCustomInstantiatePlayerAvatar = [&](uint64_t id, auto) { requestedAvatar = id; };
 
-    // A transformation is an avatar's id with parameters, or only parameters. Ann's own avatar is 1.
-    constexpr uint64_t Own = 1, Default = 100000;
+    // A transformation consists of an avatar's id and parameters. The id may be missing.
+    constexpr uint64_t OwnAvatar = 1, DefaultAvatar = 100000;
     const struct {
         const char* rule;
         const char* transformation;
         uint64_t avatar;
     } cases[] = {
-        {"none", "", Own},
-        {"only spaces", "  ", Own},
-        {"id and parameters", "77 big", 77},
-        {"only parameters", "cat", Default},
-        {"only parameters that look like an id", "77", Default},
-        {"an empty id", " 77", Default},
+        {"no transformation", "", OwnAvatar},
+        {"only spaces", "  ", OwnAvatar},
+        {"id and parameter", "77 big", 77},
+        {"only a parameter", "cat", DefaultAvatar},
+        {"only a parameter, which is a number", "77", DefaultAvatar},
+        {"a space in place of the id", " 77", DefaultAvatar},
     };
     for (const auto& [rule, transformation, avatar] : cases) {
         ann->playerInfo->Transfiguration = transformation;
-        NetworkUtility::InitPlayer(ann, ann->playerInfo, nullptr);
+        NetworkUtility::InitPlayer(ann, ann->playerInfo, /*OnInitComplete=*/nullptr);
         EXPECT_EQ(requestedAvatar, avatar) << rule;
     }
 }
 
 // --- OtherPlayerBinder, which notices when the avatars of other players walk
 
-/// Fixture with a figure that stands still. `legs` gets "walk" when its avatar starts to walk, and "stand"
-/// when it stops.
+/// Fixture with a figure that stands still. `animations` gets "walk" when its avatar starts to walk, and
+/// "stand" when it stops.
 class BinderTest : public PlayerTest {
 protected:
     /// Creates the figure. `Binder` depends on the device of its player.
@@ -250,59 +262,60 @@ protected:
         figure = &CreateFigure()->Transform();
         avatar = figure->GetComponent<NetworkAvatar>();
         binder = figure->Owner().AddComponent<Binder>();
-        avatar->OnStartMove += [this] { legs.push_back("walk"); };
-        avatar->OnStopMove += [this] { legs.push_back("stand"); };
+        avatar->OnStartMove += [this] { animations.push_back("walk"); };
+        avatar->OnStopMove += [this] { animations.push_back("stand"); };
         RunFor(1);
     }
-    /// Moves the figure at once, and then runs frames.
-    void MoveAndRun(Vector3 way, double seconds) {
+    /// Moves the figure by `way` at once, and then runs frames.
+    void MoveByAndRun(Vector3 way, double seconds) {
         figure->SetPosition(figure->Position() + way);
         RunFor(seconds);
     }
-    Lines TakeLegs() { return std::exchange(legs, {}); }
+    Lines TakeAnimations() { return std::exchange(animations, {}); }
 
     NetworkAvatar* avatar = nullptr;
     OtherPlayerBinder* binder = nullptr;
-    Lines legs;
+    Lines animations;
 };
 
 TEST_F(BinderTest, AvatarWalksOnBetweenMovesAndStopsAfterThem) {
     CreateFigureWithBinder<OtherPlayerBinder_MobilePhone>();
     EXPECT_TRUE(figure->Owner().Find("PlayerCollider"));
 
-    // Five moves with gaps of 0.2 seconds are one walk.
-    for (int i = 0; i < 5; ++i) MoveAndRun({0.4f, 0, 0}, 0.2);
-    EXPECT_EQ(TakeLegs(), Lines{"walk"});
-    EXPECT_NEAR(binder->Speed(), 2, 0.1);
+    for (int i = 0; i < 5; ++i) MoveByAndRun({0.4f, 0, 0}, 0.2);
+    EXPECT_EQ(TakeAnimations(), Lines{"walk"});
+    EXPECT_NEAR(binder->Speed(), 2, 0.1);  // metres per second
 
-    // The avatar stops 0.3 seconds after the last move. By now, that was 0.4 seconds ago.
+    // The avatar stops 0.3 seconds after the last move.
     RunFor(0.2);
-    EXPECT_EQ(TakeLegs(), Lines{"stand"});
+    EXPECT_EQ(TakeAnimations(), Lines{"stand"});
 }
 
-TEST_F(BinderTest, PlayerWithHeadsetWhoSwaysOnTheSpotDoesNotWalk) {
+TEST_F(BinderTest, PlayerWithHeadsetWhoSwaysByLessThanFiveCentimetresDoesNotWalk) {
     CreateFigureWithBinder<OtherPlayerBinder_VR>();
 
-    // Sway by 4 centimetres to both sides. Up to 5 centimetres are no step.
-    for (int i = 0; i < 5; ++i) MoveAndRun({i % 2 ? 0.04f : -0.04f, 0, 0}, 0.05);
-    EXPECT_EQ(TakeLegs(), Lines{});
+    for (int i = 0; i < 3; ++i) {
+        MoveByAndRun({0.04f, 0, 0}, 0.05);
+        MoveByAndRun({-0.04f, 0, 0}, 0.05);
+    }
+    EXPECT_EQ(TakeAnimations(), Lines{});
 
-    MoveAndRun({0.2f, 0, 0}, 0.05);
-    EXPECT_EQ(TakeLegs(), Lines{"walk"});
+    MoveByAndRun({0.2f, 0, 0}, 0.05);
+    EXPECT_EQ(TakeAnimations(), Lines{"walk"});
 }
 
 TEST_F(BinderTest, AvatarWalksOnAfterALandingIfItStillMoves) {
     CreateFigureWithBinder<OtherPlayerBinder_MobilePhone>();
     for (const bool stillMoves : {true, false}) {
         avatar->SetWalkAction(EWalkAction::JumpStart);
-        MoveAndRun({1, 0, 0}, 0.01);
+        MoveByAndRun({1, 0, 0}, 0.01);
         avatar->SetWalkAction(EWalkAction::JumpStop);
-        TakeLegs();
+        TakeAnimations();
 
         // A landing takes 0.8 seconds.
-        for (int i = 0; i < 85; ++i) MoveAndRun({stillMoves ? 0.02f : 0, 0, 0}, 0.01);
+        for (int i = 0; i < 85; ++i) MoveByAndRun({stillMoves ? 0.02f : 0, 0, 0}, 0.01);
 
-        EXPECT_EQ(TakeLegs(), Lines{stillMoves ? "walk" : "stand"});
+        EXPECT_EQ(TakeAnimations(), Lines{stillMoves ? "walk" : "stand"});
     }
 }
 

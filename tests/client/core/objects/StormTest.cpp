@@ -100,6 +100,17 @@ protected:
         add("pair", Object::Pair, pair);
         return pool;
     }
+    /// Returns an undamaged response to a request for the user's roles.
+    static std::string CreateRoleList() {
+        return Read<Proto::SCRoleListRes>("arrPlayerList{" + PlayerFields(5, "Me") +
+                                          "} modelConfig:\"[{\\\"id\\\":1}]\"")
+            .SerializeAsString();
+    }
+    /// Casts a ray, for which the physics read the positions and sizes of all colliders.
+    static void ReadColliders() {
+        engine::RayHit hit;
+        engine::physics::Raycast({{0, 5, 0}, {0, -1, 0}}, hit);
+    }
     /// Returns undamaged world events, as the server would send them: each event's type and its message.
     static std::vector<std::pair<Defines::WorldEventType, std::string>> CreateEvents() {
         const std::string place = "msgPosDir{msgPosition{x:1 y:2 z:3} msgDirection{x:1 y:90 z:1}}";
@@ -165,34 +176,26 @@ protected:
 };
 
 TEST_F(StormTest, ClientStillReportsPlayersAfterThousandsOfDamagedMessages) {
+    ChooseRole();
     Storm storm;
     const auto events = CreateEvents();
-    ChooseRole();
-    const std::string roles = Read<Proto::SCRoleListRes>("arrPlayerList{" + PlayerFields(5, "Me") +
-                                                         "} modelConfig:\"[{\\\"id\\\":1}]\"")
-                                  .SerializeAsString();
-
-    // Send the events in turn, each with other damage.
     for (int i = 0; i < 3000; ++i) {
         const auto& [type, undamaged] = events[static_cast<size_t>(i) % events.size()];
         SendEvent(type, storm.Damage(undamaged));
-
-        // A ray reads the positions and sizes of all colliders.
-        engine::RayHit hit;
-        engine::physics::Raycast({{0, 5, 0}, {0, -1, 0}}, hit);
+        ReadColliders();
         if (i % 10 == 0) app.RunFrame(0.1);
 
-        // Now and then, also damage the answer to a request.
+        // Also damage some responses.
         if (i % 100 == 0) {
             session->GetRoleList(nullptr);
-            library.Answer("world_get_role_list", 0, storm.Damage(roles));
+            library.Answer("world_get_role_list", Success, storm.Damage(CreateRoleList()));
         }
     }
 
-    // After all this, the client still reports the next player.
+    // The server removes all players, and then reports a new one.
     SendEvent(Defines::WorldEventType::CLEAR_NEAR_BY_UPD);
     TakeHeard();
-    SendNearby("arrAddOrUpdObjs{msgPlayer{" + PlayerFields(77, "Zoe") + "}}");
+    SendNearby("arrAddOrUpdObjs{msgPlayer{" + PlayerFields(7, "Zoe") + "}}");
     EXPECT_EQ(TakeHeard(), Lines{"PlayerAdd Zoe"});
 }
 

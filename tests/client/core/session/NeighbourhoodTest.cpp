@@ -5,8 +5,8 @@
 
 namespace Telvo::Zuzi::QEL::MetaCore {
 
-/// Fixture with a local player who has entered a space, in which nobody else is yet. The avatars of other
-/// players are created only when the test calls CreateNextAvatar().
+/// Fixture with a local player who has entered a space, in which nobody else is yet. Avatars are created only
+/// when the test calls CreateNextAvatar().
 class NeighbourhoodTest : public SessionTest {
 protected:
     NeighbourhoodTest() {
@@ -15,6 +15,8 @@ protected:
             avatarRequests.push_back(callback);
         };
     }
+    void BeginToLoadNextSpace() { session->SetCurrentState(NetworkManager::State::LeaveSpace); }
+    void EndLoading() { session->SetCurrentState(NetworkManager::State::EnterSpace); }
 
     /// Sends the server's event that a player has come near.
     void PlayerEnters(uint64_t id, const std::string& name) {
@@ -60,8 +62,9 @@ TEST_F(NeighbourhoodTest, EventsOfOnePlayerAreHandledInOrderWithoutDelayingOther
     ASSERT_EQ(avatarRequests.size(), 2u);
 
     CreateNextAvatar();
+    EXPECT_EQ(TakeHeard(), Lines{"PlayerAdd Bob"});
     CreateNextAvatar();
-    EXPECT_EQ(TakeHeard(), (Lines{"PlayerAdd Bob", "PlayerAdd Ann"}));
+    EXPECT_EQ(TakeHeard(), Lines{"PlayerAdd Ann"});
     EXPECT_EQ(CountAvatars(), 2u);
     // Each avatar has a handler that plays the player's voice.
     EXPECT_EQ(engine::Scenes::Get().FindAll<QEL::Rtc::RtcOtherPlayerHandler>().size(), 2u);
@@ -74,18 +77,19 @@ TEST_F(NeighbourhoodTest, PlayerWhoEntersDuringTheLoadingAppearsAfterwards) {
     CreateNextAvatar();
     TakeHeard();
 
-    // While the next space is being loaded, players can leave but not appear.
-    session->SetCurrentState(NetworkManager::State::LeaveSpace);
+    // Players can leave during the loading, but not appear.
+    BeginToLoadNextSpace();
     PlayerEnters(8, "Cas");
     PlayerLeaves(7);
     EXPECT_EQ(TakeHeard(), Lines{"PlayerLeave Bob"});
-    EXPECT_TRUE(avatarRequests.empty());
+    EXPECT_EQ(avatarRequests.size(), 0u);
 
-    // Ann has an avatar already, so only one for Cas is requested.
-    session->SetCurrentState(NetworkManager::State::EnterSpace);
+    // Ann keeps her avatar, so only one for Cas is requested.
+    EndLoading();
     ASSERT_EQ(avatarRequests.size(), 1u);
     CreateNextAvatar();
     EXPECT_EQ(TakeHeard(), Lines{"PlayerAdd Cas"});
+    EXPECT_EQ(CountAvatars(), 2u);
 }
 
 TEST_F(NeighbourhoodTest, PlayerWhoseAvatarCannotBeCreatedCanLeave) {
@@ -97,11 +101,11 @@ TEST_F(NeighbourhoodTest, PlayerWhoseAvatarCannotBeCreatedCanLeave) {
     EXPECT_EQ(NetworkSetting::Instance()->GetPlayer(6), nullptr);
 }
 
-TEST_F(NeighbourhoodTest, AvatarIsDestroyedIfItsPlayerWasRemovedMeanwhile) {
-    // The server removes all players, and reports Bob again. So two avatars are requested for him.
-    PlayerEnters(7, "Bob");
+TEST_F(NeighbourhoodTest, AvatarIsDestroyedIfItsPlayerHasLeftMeanwhile) {
+    // The server removes all players, and reports Ann again. So two avatars are requested for her.
+    PlayerEnters(6, "Ann");
     SendEvent(Defines::WorldEventType::CLEAR_NEAR_BY_UPD);
-    PlayerEnters(7, "Bob");
+    PlayerEnters(6, "Ann");
 
     CreateNextAvatar();
     EXPECT_EQ(CountAvatars(), 0u);
@@ -109,17 +113,17 @@ TEST_F(NeighbourhoodTest, AvatarIsDestroyedIfItsPlayerWasRemovedMeanwhile) {
     EXPECT_EQ(CountAvatars(), 1u);
 }
 
-TEST_F(NeighbourhoodTest, PlayerWhoseAvatarIsTooLateLeavesWithoutIt) {
-    PlayerEnters(7, "Bob");
+TEST_F(NeighbourhoodTest, PlayerWhoLeavesWaitsForTheAvatarForAtMost30Seconds) {
+    PlayerEnters(6, "Ann");
     CreateNextAvatar();
 
-    // Cas leaves, but that has to wait for the avatar: at most 30 seconds.
-    PlayerEnters(8, "Cas");
-    PlayerLeaves(8);
+    PlayerEnters(7, "Bob");
+    PlayerLeaves(7);
+    EXPECT_TRUE(NetworkSetting::Instance()->GetPlayer(7));
     app.RunFrame(31);
-    EXPECT_EQ(NetworkSetting::Instance()->GetPlayer(8), nullptr);
+    EXPECT_FALSE(NetworkSetting::Instance()->GetPlayer(7));
 
-    // The late avatar is destroyed. Only Bob's is left.
+    // The late avatar is destroyed. Only Ann's is left.
     CreateNextAvatar();
     EXPECT_EQ(CountAvatars(), 1u);
 }
@@ -131,29 +135,30 @@ TEST_F(NeighbourhoodTest, OnlyFirstAndLastOfManyQuickEntriesNeedAnAvatar) {
     }
     PlayerEnters(6, "Ann");
 
-    // The avatar for the first entry was requested at once. After it, only the last entry still counts.
+    // Ann's first avatar hasn't been created yet, so her later entries and exits still wait.
+    ASSERT_EQ(avatarRequests.size(), 1u);
     CreateNextAvatar();
     ASSERT_EQ(avatarRequests.size(), 1u);
     CreateNextAvatar();
-    EXPECT_TRUE(avatarRequests.empty());
+    EXPECT_EQ(avatarRequests.size(), 0u);
 
     EXPECT_EQ(TakeHeard(), (Lines{"PlayerAdd Ann", "PlayerLeave Ann", "PlayerAdd Ann"}));
     EXPECT_EQ(CountAvatars(), 1u);
 }
 
 TEST_F(NeighbourhoodTest, RefreshedPlayerIsReportedOnceWhicheverAvatarComesFirst) {
-    // Three avatars are requested for Ann: one for her entry, and one for each of two refreshes. They are
-    // created in these orders.
-    for (const std::vector<size_t>& order : {std::vector<size_t>{0, 1, 2}, {2, 1, 0}, {1, 2, 0}}) {
+    const std::vector<size_t> orders[] = {{0, 1, 2}, {2, 1, 0}, {1, 2, 0}};
+    for (const std::vector<size_t>& order : orders) {
+        // Ann's entry and each refresh request an avatar.
         PlayerEnters(6, "Ann");
-        const auto record = world->GetNearbyPlayer(6);
+        const auto ann = world->GetNearbyPlayer(6);
         int finishedRefreshes = 0;
-        for (int i = 0; i < 2; ++i) session->RefreshPlayerAvatarOther(record, [&] { ++finishedRefreshes; });
+        for (int i = 0; i < 2; ++i) session->RefreshPlayerAvatarOther(ann, [&] { ++finishedRefreshes; });
 
         const auto requests = std::exchange(avatarRequests, {});
         ASSERT_EQ(requests.size(), 3u);
-        for (const size_t i : order) {
-            avatarRequests = {requests[i]};
+        for (const size_t request : order) {
+            avatarRequests = {requests[request]};
             CreateNextAvatar();
         }
 
@@ -161,19 +166,17 @@ TEST_F(NeighbourhoodTest, RefreshedPlayerIsReportedOnceWhicheverAvatarComesFirst
         EXPECT_EQ(finishedRefreshes, 2);
         EXPECT_EQ(CountAvatars(), 1u);
 
-        // Remove Ann before the next order.
         PlayerLeaves(6);
         TakeHeard();
     }
 }
 
-TEST_F(NeighbourhoodTest, PlayerWithInvalidPositionIsLeftOut) {
-    const std::string ann = PlayerFields(6, "Ann");
-    const std::string nowhere = engine::ReplaceAll(ann, "msgPosition{}", "msgPosition{x:nan}");
+TEST_F(NeighbourhoodTest, OnlyThePlayerWithAnInvalidPositionIsLeftOutOfAMessage) {
+    const std::string ann = engine::ReplaceAll(PlayerFields(6, "Ann"), "msgPosition{}", "msgPosition{x:nan}");
+    const std::string bob = PlayerFields(7, "Bob");
 
-    // Bob comes in the same message.
-    SendNearby("arrAddOrUpdObjs{msgPlayer{" + nowhere + "}} arrAddOrUpdObjs{msgPlayer{" +
-               PlayerFields(7, "Bob") + "}}");
+    SendNearby("arrAddOrUpdObjs{msgPlayer{" + ann + "}} arrAddOrUpdObjs{msgPlayer{" + bob + "}}");
+    ASSERT_EQ(avatarRequests.size(), 1u);
     CreateNextAvatar();
 
     EXPECT_EQ(TakeHeard(), Lines{"PlayerAdd Bob"});
@@ -196,12 +199,12 @@ TEST_F(NeighbourhoodTest, ListenersAreAskedToCreateAnNpcWithoutTemplate) {
     });
 
     // An NPC with the id 9 comes while the space is being loaded. The request follows afterwards.
-    session->SetCurrentState(NetworkManager::State::LeaveSpace);
+    BeginToLoadNextSpace();
     SendNearby(
         "arrAddOrUpdObjs{msgNpc{msgChar{msgMapObj{msgObject{instanceID{nID:9 eType:Npc} varPool{}} "
         "msgPosDir{msgPosition{} msgDirection{}}} staticID:10}}}");
     EXPECT_FALSE(request);
-    session->SetCurrentState(NetworkManager::State::EnterSpace);
+    EndLoading();
     ASSERT_TRUE(request);
     EXPECT_EQ(request->staticId, 10u);
     EXPECT_TRUE(NetworkSetting::Instance()->GetNearbyNPC(9));
@@ -216,24 +219,23 @@ TEST_F(NeighbourhoodTest, ListenersAreAskedToCreateAnNpcWithoutTemplate) {
 
 // --- The local player
 
-TEST_F(NeighbourhoodTest, LocalPlayerIsReplacedEvenBeforeItsAvatarIsCreated) {
-    ChooseRole();
-    engine::SceneObject* rig = engine::SceneObject::Create("Player");
-    int finished = 0;
-    session->CreatePlayer(rig, [&] { ++finished; });
-    session->CreatePlayer(rig, [&] { ++finished; });
+TEST_F(NeighbourhoodTest, LocalPlayerIsReplacedEvenBeforeTheAvatarIsCreated) {
+    ChooseRole();  // the player with the id 5
+    engine::SceneObject* rig = engine::SceneObject::Create("Rig");
+    Lines finished;
+    session->CreatePlayer(rig, [&] { finished.push_back("first"); });
+    session->CreatePlayer(rig, [&] { finished.push_back("second"); });
 
     // The first avatar belongs to the player who has been replaced.
     CreateNextAvatar();
-    EXPECT_EQ(GlobalData::Instance().Me, nullptr);
+    EXPECT_FALSE(GlobalData::Instance().Me);
 
     CreateNextAvatar();
-    EXPECT_EQ(finished, 1);
+    EXPECT_TRUE(GlobalData::Instance().Me);
+    EXPECT_EQ(finished, Lines{"second"});
     EXPECT_EQ(CountAvatars(), 1u);
-    ASSERT_TRUE(GlobalData::Instance().Me);
-    // The folder with the user's files is named after the player's id.
-    EXPECT_THAT(::PathUtils::TexturesFolderPath(),
-                testing::EndsWith(engine::Format("/{0}/Textures", GlobalData::Instance().Me->NetworkId)));
+    // The folder with the user's pictures is named after the player's id.
+    EXPECT_THAT(::PathUtils::TexturesFolderPath(), testing::EndsWith("/5/Textures"));
 
     session->DestroyPlayer();
     EXPECT_EQ(CountAvatars(), 0u);

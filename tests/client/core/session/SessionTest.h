@@ -37,13 +37,13 @@ protected:
         GlobalData::Instance().Me = nullptr;
         GlobalData::Instance().mapPackItem.clear();
         world->Uninit();
-        library.AnswerAll(3);
+        library.AnswerAll(Failure);
         WorldTest::TearDown();
         APPFramework::ServiceManager::ClearService();
     }
 
-    /// Returns the calls of the world library since the last TakeCalls(), except those for the server's time.
-    Lines TakeCalls() {
+    /// Returns the world library's calls since the last TakeWorldCalls(), except those for the server's time.
+    Lines TakeWorldCalls() {
         Lines calls = library.TakeCalls();
         std::erase(calls, "world_get_svr_timestamp");
         return calls;
@@ -69,7 +69,7 @@ protected:
     /// Sends an event of the server.
     void SendEvent(Defines::WorldEventType type, const FakeLibrary::Bytes& bytes = {}, int32_t errorCode = 0,
                    int32_t detail = 0) {
-        library.WorldEvent(static_cast<int32_t>(type), bytes, errorCode, detail);
+        library.SendWorldEvent(static_cast<int32_t>(type), bytes, errorCode, detail);
     }
     /// Sends the server's event that the local player, id 5, has entered a space.
     void EnterSpace(uint64_t worldId, uint64_t spaceId) {
@@ -88,7 +88,7 @@ protected:
     /// Makes "Me", id 5, the user's role, without which the user can't enter a world.
     void ChooseRole() {
         session->GetRoleList(nullptr);
-        library.Answer("world_get_role_list", 0,
+        library.Answer("world_get_role_list", Success,
                        Read<QELBase::Proto::SCRoleListRes>("arrPlayerList{" + PlayerFields(5, "Me") + "}"));
         library.TakeCalls();
     }

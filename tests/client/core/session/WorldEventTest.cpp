@@ -11,38 +11,39 @@ using Defines::WorldEventType;
 // --- Entering a space
 
 TEST_F(SessionTest, EntryIsReportedAfterThePossessionsOfTheUser) {
-    EnterSpace(1, 2);
+    EnterSpace(/*worldId=*/1, /*spaceId=*/2);
     EXPECT_EQ(TakeHeard(), (Lines{"CurrencyUpd", "PackageEnterWorldUpd", "TaskListQELBase", "TaskList",
                                   "TaskActivityListQELBase", "TaskActivityList", "EnterWorld"}));
 
     // Another space of the same world.
-    EnterSpace(1, 3);
+    EnterSpace(/*worldId=*/1, /*spaceId=*/3);
     EXPECT_EQ(TakeHeard(), (Lines{"CurrencyUpd", "PackageEnterWorldUpd", "TaskListQELBase", "TaskList",
                                   "TaskActivityListQELBase", "TaskActivityList", "SwitchScene"}));
     EXPECT_EQ(session->CurrentSpace->Id, 3u);
 }
 
 TEST_F(SessionTest, EntryWithoutWorldIsReportedAsLeaving) {
-    EnterSpace(1, 2);
+    EnterSpace(/*worldId=*/1, /*spaceId=*/2);
     TakeHeard();
     session->InitRotation = engine::Quaternion::Euler({0, 90, 0});
 
-    // This message has no player and no world. There must be an event all the same, because the loading
-    // screen waits for one.
+    // There must be an event even without a world, because the loading screen waits for one.
     const auto entry = std::make_shared<Defines::EnterWorldUpd>();
+    entry->World = nullptr;
+    entry->InitRotation.reset();
     session->OnReceiveData(WorldEventType::ENTER_WORLD_SUCCESS, {}, 0, entry);
 
     EXPECT_EQ(TakeHeard(), Lines{"LeaveWorld"});
-    // The message has no rotation either, so the last one stays.
+    // The entry has no rotation either, so the last one stays.
     EXPECT_EQ(session->InitRotation, engine::Quaternion::Euler({0, 90, 0}));
 }
 
 // --- The connection
 
 TEST_F(SessionTest, LoginFailureIsReportedWithItsCodes) {
-    // 20001 is WorldErrorCode::LOGIN_QUEUE_CONNECT_FAILED.
-    SendEvent(WorldEventType::LOGIN_FAILED, "x", 20001, 5);
-    EXPECT_EQ(TakeHeard(), Lines{R"(LoginFailed {"errorCode":20001,"detailErrorCode":5,"message":"x"})"});
+    SendEvent(WorldEventType::LOGIN_FAILED, "no queue", /*errorCode=*/20001, /*detail=*/5);
+    EXPECT_EQ(TakeHeard(),
+              Lines{R"(LoginFailed {"errorCode":20001,"detailErrorCode":5,"message":"no queue"})"});
 
     // Without a message, there are only the codes.
     session->OnReceiveData(WorldEventType::LOGIN_FAILED, Defines::WorldErrorCode(20001), 5, {});
@@ -61,37 +62,39 @@ TEST_F(SessionTest, ConnectionIsReportedUntilTheClientEndsIt) {
     SendEvent(WorldEventType::WORLD_DISCONNECTED);
     EXPECT_EQ(TakeHeard(), Lines{"Disconnect ReConnect Failed"});
 
+    SendEvent(WorldEventType::LOGIN_WORLD_CONNECTED);
+    TakeHeard();
     session->Disconnect(/*force=*/true);
     EXPECT_EQ(TakeHeard(), Lines{});
 }
 
-TEST_F(SessionTest, SpaceParametersSetVariablesAndAreStoredInAnyCase) {
-    EnterSpace(1, 2);
+TEST_F(SessionTest, SpaceParametersSetVariablesAndAreStoredAndReportedInAnyCase) {
+    EnterSpace(/*worldId=*/1, /*spaceId=*/2);
     TakeHeard();
 
     // Parameters are JSON with the variables of the space.
-    session->SetSpaceParam(R"({"AllVars":{"door":"open","n":5}})", /*isUpdate=*/true);
+    session->SetSpaceParam(R"({"AllVars":{"door":"open","guests":5}})", /*isUpdate=*/true);
     const VarPool& variables = *session->CurrentSpace->Pool;
     EXPECT_EQ(Defines::VarText(variables.GetVar("door")), "open");
-    EXPECT_EQ(Defines::VarText(variables.GetVar("n")), "5");
-    EXPECT_EQ(TakeHeard().size(), 1u);
+    EXPECT_EQ(Defines::VarText(variables.GetVar("guests")), "5");
+    EXPECT_EQ(TakeHeard(), Lines{R"(SpaceChangeUpd {"AllVars":{"door":"open","guests":5}})"});
 
     // These set no variables.
     for (const char* text : {"", "{\"DelVars\":[]}", "[1", "7"}) {
         session->SetSpaceParam(text, /*isUpdate=*/true);
         EXPECT_EQ(engine::Preferences::Get().GetText("SpaceParam"), text);
-        EXPECT_EQ(TakeHeard().size(), 1u);
+        EXPECT_THAT(TakeHeard(), testing::ElementsAre(testing::StartsWith("SpaceChangeUpd")));
     }
 
     // The user has left the space.
     session->CurrentSpace = nullptr;
-    session->SetSpaceParam(R"({"AllVars":{"a":"b"}})", /*isUpdate=*/true);
-    EXPECT_EQ(session->CurrentSpaceInitParams, R"({"AllVars":{"a":"b"}})");
-    EXPECT_EQ(TakeHeard().size(), 1u);
+    session->SetSpaceParam(R"({"AllVars":{"door":"open"}})", /*isUpdate=*/true);
+    EXPECT_EQ(session->CurrentSpaceInitParams, R"({"AllVars":{"door":"open"}})");
+    EXPECT_EQ(TakeHeard(), Lines{R"(SpaceChangeUpd {"AllVars":{"door":"open"}})"});
 }
 
 TEST_F(SessionTest, UpdatedItemKeepsTheVariablesThatTheUpdateLeavesOut) {
-    // Sends an update of item 9, and returns the variables that the item has then. Without variables, the
+    // Receives an update of item 9, and returns the variables that the item has then. Without variables, the
     // update has no pool.
     using Variables = std::map<std::string, std::string>;
     const auto updateItem = [&](const Variables& variables) {
@@ -107,9 +110,9 @@ TEST_F(SessionTest, UpdatedItemKeepsTheVariablesThatTheUpdateLeavesOut) {
             stored[name] = Defines::VarText(value->Var);
         return stored;
     };
-    updateItem({{"a", "1"}, {"b", "1"}});
-    const Variables all = {{"a", "1"}, {"b", "2"}, {"c", "2"}};
-    EXPECT_EQ(updateItem({{"b", "2"}, {"c", "2"}}), all);
+    updateItem({{"colour", "red"}, {"size", "1"}});
+    const Variables all = {{"colour", "red"}, {"size", "2"}, {"weight", "3"}};
+    EXPECT_EQ(updateItem({{"size", "2"}, {"weight", "3"}}), all);
     EXPECT_EQ(updateItem({}), all);
 
     // When the user enters a world, the list is complete. So item 9 belongs to the previous account.

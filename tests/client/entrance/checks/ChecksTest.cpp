@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "client/core/GlobalData.h"
 #include "client/entrance/KeyCodeManager.h"
+#include "client/entrance/MetaEntrance.h"
 #include "client/entrance/checks/CheckHotfixUpdate.h"
 #include "client/entrance/checks/CheckLogin.h"
 #include "client/entrance/checks/CheckPackageUpdate.h"
@@ -12,6 +14,7 @@
 #include "client/entrance/loading/Utils.h"
 #include "client/entrance/login/tessera/LoginService.h"
 #include "client/framework/ServiceFetcher.h"
+#include "client/player/rig/Player.h"
 #include "engine/base/Errors.h"
 #include "engine/device/Device.h"
 #include "tests/client/entrance/login/LoginTest.h"
@@ -20,7 +23,6 @@ namespace Telvo::Zuzi::QEL::MetaEntrance {
 namespace {
 
 using engine::Reachability;
-using testing::ElementsAre;
 using testing::HasSubstr;
 using Vask::Internal::UI::PrivacyProtection;
 
@@ -62,7 +64,7 @@ protected:
         return Windows().GetComponentBelow<UI::CommonRemindWindow>();
     }
     static std::string QuestionText() { return Question() ? Question()->ContentTxtPro()->Text() : ""; }
-    static std::shared_ptr<FakeHotFixManager> Updates() {
+    static std::shared_ptr<FakeHotFixManager> Updater() {
         return std::static_pointer_cast<FakeHotFixManager>(
             APPFramework::ServiceManager::Get<HotFix::Protocol::IHotFixManager>());
     }
@@ -74,132 +76,131 @@ protected:
 TEST_F(ChecksTest, RefusedTermsCanStillBeAccepted) {
     const auto check = CheckPrivacyProtocol::Create();
     const auto terms = Windows().GetComponentBelow<PrivacyProtection>();
-
-    // The user refuses the terms, but then wants to read them again, and agrees.
     terms->disagreeBtn->Press();
-    Question()->confirmBtn->Press();
+    Question()->confirmBtn->Press();  // the user wants to see the terms again
     app->RunFrame();
     EXPECT_FALSE(Question());
     EXPECT_FALSE(check->IsDone());
     terms->agreeBtn->Press();
     EXPECT_TRUE(check->IsDone());
     EXPECT_TRUE(app->IsRunning());
+}
 
-    // Whoever refuses them twice leaves the client.
-    terms->disagreeBtn->Press();
+TEST_F(ChecksTest, RefusingTheTermsTwiceQuitsTheClient) {
+    const auto check = CheckPrivacyProtocol::Create();
+    Windows().GetComponentBelow<PrivacyProtection>()->disagreeBtn->Press();
+    EXPECT_TRUE(app->IsRunning());
     Question()->cancelBtn->Press();
     EXPECT_TRUE(AwaitQuit());
 }
 
-/// Try() fails three times, each time with another kind of exception, and then succeeds.
-struct Unlucky {
+/// Try() throws the next one of `failures`. When none is left, it succeeds.
+struct FailingStep {
     engine::Task<> Try() {
         co_await engine::NextFrame();
-        switch (++tries) {
-            case 1:
-                throw engine::FileError(engine::FileError::DiskFull, "Disk full");
-            case 2:
-                throw std::runtime_error("damaged");
-            case 3:
-                throw 3;
-            default:
-                break;
-        }
+        ++tries;
+        if (failures.empty()) co_return;
+        const std::exception_ptr failure = failures.front();
+        failures.erase(failures.begin());
+        std::rethrow_exception(failure);
     }
+
+    std::vector<std::exception_ptr> failures;
     int tries = 0;
 };
 
 TEST_F(ChecksTest, FailedStepIsRepeatedUntilItSucceedsOrTheUserQuits) {
+    FailingStep step;
+    step.failures = {std::make_exception_ptr(engine::FileError(engine::FileError::DiskFull, "Disk full")),
+                     std::make_exception_ptr(std::runtime_error("damaged")), std::make_exception_ptr(3)};
     engine::Component& host = *APPFramework::Utility::App::Instance();
-
-    // Unlucky fails three times: with a full disk, with another exception, and with one of an unknown type.
-    Unlucky step;
-    const engine::TaskHandle start = host.StartTask(TryUntilDone(&step, &Unlucky::Try));
+    const engine::TaskHandle repeated = host.StartTask(TryUntilDone(&step, &FailingStep::Try));
+    // Only a full disk has a text of its own. The others say that there was a problem.
     for (const char* told : {"存储空间不足", "启动时遇到问题", "启动时遇到问题"}) {
         ASSERT_TRUE(Until([] { return bool(Question()); }));
         EXPECT_THAT(QuestionText(), HasSubstr(told));
         Question()->confirmBtn->Press();
         app->RunFrame();
     }
-    EXPECT_TRUE(Until([&] { return !start.Running(); }));
+    EXPECT_TRUE(Until([&] { return !repeated.Running(); }));
     EXPECT_EQ(step.tries, 4);
 
-    // The user quits after the first failure. The step doesn't end, so that nothing else starts.
-    step.tries = 0;
-    const engine::TaskHandle given = host.StartTask(TryUntilDone(&step, &Unlucky::Try));
+    // If the user quits, the task doesn't end, because its end would continue the client's start.
+    step.failures = {std::make_exception_ptr(std::runtime_error("damaged"))};
+    const engine::TaskHandle cancelled = host.StartTask(TryUntilDone(&step, &FailingStep::Try));
     ASSERT_TRUE(Until([] { return bool(Question()); }));
     Question()->cancelBtn->Press();
     EXPECT_TRUE(AwaitQuit());
-    EXPECT_TRUE(given.Running());
+    EXPECT_TRUE(cancelled.Running());
 }
 
 TEST_F(ChecksTest, UpdateAsksBeforeUsingMobileDataOrWithoutDiskSpace) {
     const auto check = CheckHotfixUpdate::Create();
-    const auto manager = Updates();
-    ASSERT_TRUE(manager->started);
+    ASSERT_TRUE(Updater()->started);
+    uint64_t freeMegabytes = 500;
     engine::Device& device = engine::Device::Get();
-    uint64_t free = 500ull << 20;
-    device.freeDiskSpace = [&] { return free; };
-    // Offers to download 40 of 100 megabytes. The offer is done once it has been accepted.
-    const auto offer = [&] {
-        const auto made = std::make_shared<HotFix::UserChooseHotFixUpdate>(40.0f * 1024, 100.0f * 1024);
-        manager->OnChoose(made);
-        return made;
+    device.freeDiskSpace = [&] { return freeMegabytes << 20; };
+    // Offers an update of 100 megabytes, of which 40 are missing. The result is done once the update has been
+    // accepted.
+    const auto offerUpdate = [] {
+        const auto offer = std::make_shared<HotFix::UserChooseHotFixUpdate>(40.0f * 1024, 100.0f * 1024);
+        Updater()->OnChoose(offer);
+        return offer;
     };
 
     // With enough space and a local network, there is no question.
     device.reachability = Reachability::LocalNetwork;
-    EXPECT_TRUE(offer()->IsDone());
+    EXPECT_TRUE(offerUpdate()->IsDone());
     EXPECT_EQ(QuestionText(), "");
 
-    // Over the mobile network, the user has to agree.
     device.reachability = Reachability::CarrierData;
-    const auto costly = offer();
-    EXPECT_THAT(QuestionText(), HasSubstr("40.00MB流量"));
+    const auto costly = offerUpdate();
+    EXPECT_THAT(QuestionText(), HasSubstr("40.00MB流量"));  // "40.00 MB of data"
     EXPECT_FALSE(costly->IsDone());
     Question()->confirmBtn->Press();
     EXPECT_TRUE(costly->IsDone());
 
-    // Only the missing 40 megabytes need space on the disk.
+    // Only the missing part needs space on the disk.
     device.reachability = Reachability::LocalNetwork;
-    free = 50ull << 20;
-    EXPECT_TRUE(offer()->IsDone());
-    free = 30ull << 20;
-    const auto large = offer();
+    freeMegabytes = 50;
+    EXPECT_TRUE(offerUpdate()->IsDone());
+    freeMegabytes = 30;
+    const auto large = offerUpdate();
     EXPECT_THAT(QuestionText(), AllOf(HasSubstr("30.00MB"), HasSubstr("40.00MB")));
     Question()->confirmBtn->Press();
-    EXPECT_FALSE(large->IsDone());  // there is still no space
-    free = 500ull << 20;
+    EXPECT_FALSE(large->IsDone());
+    freeMegabytes = 500;
     Question()->confirmBtn->Press();
     EXPECT_TRUE(large->IsDone());
 
-    // Whoever refuses the update leaves the client.
-    free = 0;
-    offer();
+    // The client quits if the user refuses the update.
+    freeMegabytes = 0;
+    offerUpdate();
     Question()->cancelBtn->Press();
     EXPECT_TRUE(AwaitQuit());
 }
 
-TEST_F(ChecksTest, FailedUpdateIsReportedAndRepeated) {
+TEST_F(ChecksTest, UserCanTryAgainAfterAFailedUpdate) {
     const auto check = CheckHotfixUpdate::Create();
-    const auto manager = Updates();
-    const std::pair<const char*, const char*> failures[] = {{"no line", "无法连接到服务器"},
-                                                            {"Disk full. Path /a", "存储空间不足"}};
+    const std::pair<const char*, const char*> failures[] = {
+        {"any other error", "无法连接到服务器"},  // "can't connect to the server"
+        {"Disk full. Path /a", "存储空间不足"},   // "not enough space"
+    };
     for (const auto& [error, told] : failures) {
-        const auto failure = std::make_shared<HotFix::HotfixUpdateError>(2, error);
-        // If the disk is full, the loading panel also shows a notice. The question whether to try again has
-        // to replace this notice.
-        Loading::Utils::ShowNotice(Windows().Transform(), "", "", "");
+        // The loading screen has its own notice about a full disk, which the question replaces.
+        Loading::Utils::ShowNotice(Windows().Transform(), "Notice", "The disk is full", "OK");
         EXPECT_TRUE(Until([] { return bool(Question()); }));
-        manager->OnError(failure);
+        const auto failure = std::make_shared<HotFix::HotfixUpdateError>(/*retryTimes=*/2, error);
+        Updater()->OnError(failure);
         app->RunFrame();
         EXPECT_EQ(Windows().GetComponentsBelow<UI::CommonRemindWindow>().size(), 1u);
         EXPECT_THAT(QuestionText(), HasSubstr(told));
+        EXPECT_FALSE(failure->IsDone());
         Question()->confirmBtn->Press();
         EXPECT_TRUE(failure->IsDone());
     }
-
-    manager->OnFinish();
+    EXPECT_FALSE(check->IsDone());
+    Updater()->OnFinish();
     EXPECT_TRUE(check->IsDone());
     EXPECT_TRUE(app->IsRunning());
 }
@@ -211,24 +212,23 @@ TEST_F(ChecksTest, UpdateCheckEndsAtOnceWithoutAServerForTheConfiguration) {
     EXPECT_TRUE(CheckHotfixUpdate::Create()->IsDone());
 }
 
-TEST_F(ChecksTest, BannedAccountCanTryAgainWhenTheBanEnds) {
+TEST_F(ChecksTest, BannedUserCanTryAgainWhenTheBanEnds) {
     constexpr int32_t BannedForATime = 20073, BannedForever = 20057, OtherError = 1004;
-    // Returns a failed login with this error code. If it's a ban for a time, two seconds are left.
-    const auto failure = [](int32_t detail) {
-        engine::JsonData text;
-        text["detailErrorCode"] = detail;
-        text["message"] = R"({"data":{"hint_message":"Later","ban_left_time":2}})";
-        return text.Write();
+    // Returns the description of a failed login with this error code. A ban for a time ends in two seconds.
+    const auto failureWith = [](int32_t code) {
+        engine::JsonData failure;
+        failure["detailErrorCode"] = code;
+        failure["message"] = R"({"data":{"hint_message":"Later","ban_left_time":2}})";
+        return failure.Write();
     };
-    LoginErrorWindow window;
     int tries = 0;
-    const auto again = [&] { ++tries; };
-    EXPECT_FALSE(window.OpenBlocked(failure(OtherError), again));
-    EXPECT_FALSE(window.OpenBlocked("no JSON", again));
+    const auto tryAgain = [&] { ++tries; };
+    LoginErrorWindow window;
+    EXPECT_FALSE(window.ShowIfBanned(failureWith(OtherError), tryAgain));
+    EXPECT_FALSE(window.ShowIfBanned("no JSON", tryAgain));
     EXPECT_FALSE(Question());
 
-    // The button for trying again appears at the end of the ban.
-    ASSERT_TRUE(window.OpenBlocked(failure(BannedForATime), again));
+    ASSERT_TRUE(window.ShowIfBanned(failureWith(BannedForATime), tryAgain));
     EXPECT_EQ(QuestionText(), "Later");
     EXPECT_FALSE(Question()->confirmBtn->Owner().Active());
     Run(3.5);
@@ -238,43 +238,55 @@ TEST_F(ChecksTest, BannedAccountCanTryAgainWhenTheBanEnds) {
     app->RunFrame();
     EXPECT_FALSE(Question());
 
-    ASSERT_TRUE(window.OpenBlocked(failure(BannedForever), again));
+    ASSERT_TRUE(window.ShowIfBanned(failureWith(BannedForever), tryAgain));
     Run(3.5);
     EXPECT_FALSE(Question()->confirmBtn->Owner().Active());
+}
 
-    // After other failures, the user can try again at once.
+TEST_F(ChecksTest, UserCanTryAgainAtOnceAfterANetworkErrorOrAClosedLoginWindow) {
+    int tries = 0;
+    const auto tryAgain = [&] { ++tries; };
+    LoginErrorWindow window;
     for (const char* failure : {"no JSON", ""}) {
-        window.Open(failure, again);
-        EXPECT_EQ(QuestionText(), "网络连接异常，请重新尝试。");
+        window.Open(failure, tryAgain);
+        EXPECT_EQ(QuestionText(), "网络连接异常，请重新尝试。");  // "a problem with the network, try again"
     }
     Question()->confirmBtn->Press();
+    EXPECT_EQ(tries, 1);
+    window.ShowNotSignedIn(tryAgain);
+    EXPECT_EQ(QuestionText(), "您还没有登录。");  // "you aren't signed in"
+    Question()->confirmBtn->Press();
     EXPECT_EQ(tries, 2);
-    window.OpenClosed(again);
-    EXPECT_EQ(QuestionText(), "您还没有登录。");
 }
 
 TEST_F(ChecksTest, VisitorCanTryAgainAfterAFailedLogin) {
     Login::Tessera::LoginService::Init();
     const auto check = CheckLogin::Create();
-    const std::string address = "/vr/account/platform/auth/v1/anonymous/login";
     server.Route("GET", "/refusal", [](const outside::Request&, outside::Reply reply) {
         reply.Send(R"({"error_code":20057,"error_msg":"No visitors"})");
     });
-    // The server refuses the visitor, then forbids the request, then responds with a page that isn't JSON.
-    const outside::Fault faults[] = {
-        {.times = 1, .redirect = "/refusal"}, {.times = 1, .status = 403}, {.times = 1, .status = 200}};
-    for (const outside::Fault& fault : faults) {
-        server.AddFault(address, fault);
+    // Logs in as a visitor, which fails, and tries again.
+    const auto failOnce = [this](outside::Fault fault) {
+        fault.times = 1;
+        server.AddFault("/vr/account/platform/auth/v1/anonymous/login", fault);
         ASSERT_TRUE(Window());
         app->RunFrame();
         VisitorButton().Press();
         ASSERT_TRUE(Until([] { return bool(Question()); }));
         Question()->confirmBtn->Press();
-        // If the server has refused the visitor, trying again opens the login window. After any other
-        // failure, trying again signs the visitor in at once.
-        EXPECT_TRUE(Until([&] { return fault.status == 200 ? check->IsDone() : bool(Window()); }))
-            << fault.status;
+    };
+
+    // After a refusal, the user can choose another way to log in.
+    const outside::Fault refusals[] = {{.redirect = "/refusal"}, {.status = 403}};
+    for (const outside::Fault& refusal : refusals) {
+        failOnce(refusal);
+        EXPECT_TRUE(Until([] { return bool(Window()); }));
+        EXPECT_FALSE(check->IsDone());
     }
+
+    // After a damaged response, a page that isn't JSON, the user stays a visitor.
+    failOnce({.status = 200});
+    EXPECT_TRUE(Until([&] { return check->IsDone(); }));
     EXPECT_FALSE(Window());
     Login::Tessera::LoginService::UnInit();
 }
@@ -295,6 +307,32 @@ TEST_F(ChecksTest, BackKeyQuitsWhenPressedTwiceWithinTwoSeconds) {
 
     press();
     EXPECT_TRUE(AwaitQuit());
+}
+
+TEST_F(ChecksTest, SoftResetClearsTheMoneyAndOnRequestAlsoTheLogin) {
+    // The object is inactive, so the component doesn't start the client.
+    engine::SceneObject* entrance = engine::SceneObject::Create("Client");
+    entrance->SetActive(false);
+    MetaEntrance& client = *entrance->AddComponent<MetaEntrance>();
+    MetaCore::GlobalData& data = MetaCore::GlobalData::Instance();
+    for (const bool keepsLogin : {true, false}) {
+        data.vr_token = "token";
+        data.mapCurrency[1] = nullptr;
+        client.Initialize(keepsLogin);
+        EXPECT_TRUE(data.mapCurrency.empty());
+        EXPECT_EQ(data.vr_token, keepsLogin ? "token" : "");
+    }
+    data.SetIsLogin(false);
+}
+
+TEST_F(ChecksTest, DataForFraudDetectionHasThePlayersPosition) {
+    APPFramework::InputSDK::Player::Instance()->Transform().SetPosition({1, 2.5f, -3});
+    for (const bool whole : {true, false}) {
+        const auto data = engine::JsonData::Parse(MetaEntrance::GetRiskJson(whole));
+        EXPECT_EQ(data.At("extra").At("position").AsText(), "1.00_2.50_-3.00");
+        // Only the whole data begins with most of the device's ids, of which "c" is the first.
+        EXPECT_EQ(data.Keys().front(), whole ? "c" : "z");
+    }
 }
 
 TEST(PackageUpdate, FileNameIsTheLastPartOfTheUrlsPath) {

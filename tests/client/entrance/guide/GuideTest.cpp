@@ -10,7 +10,7 @@
 #include "client/entrance/guide/BeginnerGuideVR.h"
 #include "client/entrance/guide/GuideManager.h"
 #include "client/entrance/guide/GuidePanel.h"
-#include "client/framework/device/DeviceInterface.h"
+#include "client/framework/device/AndroidDevice.h"
 #include "client/player/control/FixedJoystick.h"
 #include "engine/assets/Catalog.h"
 #include "engine/ui/events/EventSystem.h"
@@ -37,11 +37,12 @@ protected:
         RegisterGuideTypes();
         engine::ComponentType::Register<engine::AudioSource>();
         rig = &APPFramework::InputSDK::Player::Instance()->Owner();
+        controller = rig->GetComponent<PlayerJoystickController>();
         view = rig->AddComponent<MetaCore::PlayerThirdCamera>();
-        Hear({"BeginnerGuideShowMainUI", "BeginnerGuideShowBubleTip", "StartNolloVoiceCheck",
-              "OpenVoiceCheckWindow", "ShortkeyHideSettingWindow",
-              "InitCompatibilityPlayerJoystickController"},
-             heard);
+        RecordTopics({"BeginnerGuideShowMainUI", "BeginnerGuideShowBubleTip", "StartNolloVoiceCheck",
+                      "OpenVoiceCheckWindow", "ShortkeyHideSettingWindow",
+                      "InitCompatibilityPlayerJoystickController"},
+                     heard);
     }
 
     template <typename T>
@@ -75,60 +76,64 @@ protected:
         Run(0.05);
     }
 
+    /// Gives the player a joystick, which the phone guide replaces by its own until it ends.
+    engine::Ref<MetaCore::AbstractJoystick> AddUsualJoystick() const {
+        SceneObject* joystick = SceneObject::Create("Usual");
+        joystick->SetActive(false);  // it has none of the pictures that it would need
+        controller->moveJoystick = joystick->AddComponent<MetaCore::FixedJoystick>().Get();
+        return controller->moveJoystick;
+    }
+
     SceneObject *rig, *guide = nullptr;
+    engine::Maybe<PlayerJoystickController> controller;
     engine::Maybe<MetaCore::PlayerThirdCamera> view;
     Lines heard;
     int completed = 0;
 };
 
-TEST_F(GuideTest, PhoneGuideLeadsThroughWalkingLookingAndTheAssistant) {
-    auto& controller = *rig->GetComponent<PlayerJoystickController>();
-    const engine::Ref<MetaCore::AbstractJoystick> usual(
-        SceneObject::Create("Usual")->AddComponent<MetaCore::FixedJoystick>().Get());
-    controller.moveJoystick = usual;
-    view->rotationY = 90;  // the camera looks along the x axis
+TEST_F(GuideTest, PhoneGuideTeachesToWalkLookAroundAndCallTheAssistant) {
+    const auto usualJoystick = AddUsualJoystick();
+    // The camera turns until it looks along the x axis.
+    view->rotationY = 90;
     Run(3);
+    const Vector3 forward{0.7f, 0, 0}, sideways{0, 0, -0.7f};
 
     // The greeting lasts nine seconds.
     Open<BeginnerGuideMobile>("BeginnerGuideMobile");
-    EXPECT_EQ(Text("Background/Title"), "欢迎来到欧斯楚");
+    EXPECT_EQ(Text("Background/Title"), "欢迎来到欧斯楚");  // "welcome"
     EXPECT_FALSE(Sees("Guide"));
     Run(9.1);
 
-    // The lessons about walking begin. The guide has a joystick of its own.
-    EXPECT_TRUE(Sees("Guide/Joystick"));
-    EXPECT_TRUE(Sees("Guide/Hand"));
-    EXPECT_EQ(Text("Background/Title"), "四处转转");
-    EXPECT_EQ(rig->GetComponents<PlayerJoystickController>().size(), 1u);
-    EXPECT_NE(controller.moveJoystick, usual);
-
-    // Each lesson adds 20 percent to the progress bar, which moves for half a second.
+    // First lesson: walk forward. The progress bar then moves to 20 percent for half a second.
     const auto progress = [this] {
         return std::lround(Part("Background/Track/Progress").GetComponent<engine::ui::Image>()->FillAmount() *
                            100);
     };
-    // The first lesson is about walking forward. A walk along the z axis is one sideways, which doesn't
-    // count.
-    Walk({0, 0, -0.7f});
+    EXPECT_EQ(Text("Background/Title"), "四处转转");  // "walk around"
+    EXPECT_TRUE(Sees("Guide/Joystick"));
+    EXPECT_NE(controller->moveJoystick, usualJoystick);
+    EXPECT_EQ(rig->GetComponents<PlayerJoystickController>().size(), 1u);
+    EXPECT_TRUE(Sees("Guide/Hand"));
+    Walk(sideways);
     Run(0.6);
     EXPECT_EQ(progress(), 0);
-    Walk({0.7f, 0, 0});
-    // While the progress bar moves, the guide ignores what the user does.
-    Walk({0, 0, -0.7f});
+    Walk(forward);
+    Walk(sideways);  // doesn't count, because the progress bar is still moving
     Run(0.6);
     EXPECT_EQ(progress(), 20);
 
-    // The second lesson is about walking sideways.
-    Walk({0, 0, -0.7f});
+    // Second lesson: walk sideways.
+    Walk(sideways);
     Run(0.6);
     EXPECT_EQ(progress(), 40);
 
-    // The next lessons are about looking around: first by more than 60 degrees sideways, then by more than 30
-    // degrees up and down.
-    EXPECT_EQ(Text("Background/Title"), "看看四周");
+    // Third lesson: look more than 60 degrees to the side.
+    EXPECT_EQ(Text("Background/Title"), "看看四周");  // "look around"
     view->rotationY += 70;
     Run(2);
     EXPECT_EQ(progress(), 60);
+
+    // Fourth lesson: look up and down, by more than 30 degrees altogether.
     EXPECT_FALSE(Sees("Background/Assistant/Nollo"));
     for (const float tilt : {20, -20}) {
         view->rotationX += tilt;
@@ -137,10 +142,9 @@ TEST_F(GuideTest, PhoneGuideLeadsThroughWalkingLookingAndTheAssistant) {
     Run(1);
     EXPECT_EQ(progress(), 80);
 
-    // The last lesson is about the voice assistant. The usual joystick is back. Calling the assistant ends
-    // the guide, so the button for closing it does nothing more.
+    // Last lesson: call the assistant, which ends the guide. The button for closing it does nothing more.
     EXPECT_TRUE(Sees("Background/Assistant/Nollo"));
-    EXPECT_EQ(controller.moveJoystick, usual);
+    EXPECT_EQ(controller->moveJoystick, usualJoystick);
     EXPECT_EQ(completed, 0);
     Press("Background/Assistant/Nollo");
     Press("Background/CloseButton");
@@ -151,85 +155,99 @@ TEST_F(GuideTest, PhoneGuideLeadsThroughWalkingLookingAndTheAssistant) {
                             "BeginnerGuideShowBubleTip", "BeginnerGuideShowMainUI 1"));
 }
 
-TEST_F(GuideTest, PhoneGuideCanEndAtAnyMoment) {
-    auto& controller = *rig->GetComponent<PlayerJoystickController>();
-    // Seconds after which the guide is closed: during the greeting, while the progress bar moves, and during
-    // a lesson.
-    for (const double moment : {1.0, 4.2, 10.0}) {
+TEST_F(GuideTest, PhoneGuideCanEndAtAnyMomentAndGivesTheJoystickBack) {
+    const auto usualJoystick = AddUsualJoystick();
+    const auto completeFirstLesson = [this] {
+        Run(4);
+        Walk(view->thirdCamera->Transform().Forward() * 2);
+    };
+    const std::pair<const char*, std::function<void()>> moments[] = {
+        {"during the greeting", [&] { Run(1); }},
+        {"while the progress bar moves", [&] { completeFirstLesson(); }},
+        {"during the second lesson",
+         [&] {
+             completeFirstLesson();
+             Run(6);
+         }},
+    };
+    for (const auto& [moment, runUntilMoment] : moments) {
+        SCOPED_TRACE(moment);
         completed = 0;
         Open<BeginnerGuideMobile>("BeginnerGuideMobile");
-        Run(std::min(moment, 4.0));
-        if (moment > 4) {
-            Walk(view->thirdCamera->Transform().Forward() * 2);
-            Run(moment - 4.1);
-        }
+        runUntilMoment();
         Press("Background/CloseButton");
-        Run(12);
-        EXPECT_EQ(completed, 1) << moment;
-        EXPECT_FALSE(Sees("Guide")) << moment;
-        EXPECT_FALSE(controller.moveJoystick) << moment;
+        Run(12);  // longer than the greeting, so no lesson may begin any more
+        EXPECT_EQ(completed, 1);
+        EXPECT_FALSE(Sees("Guide"));
+        EXPECT_EQ(controller->moveJoystick, usualJoystick);
         guide->Destroy();
         EXPECT_EQ(rig->GetComponents<PlayerJoystickController>().size(), 1u);
     }
 
-    // The guide replaces the player's joystick. It must restore the old one even if it's destroyed while it
-    // runs.
+    // The guide is destroyed while it runs.
     Open<BeginnerGuideMobile>("BeginnerGuideMobile");
     guide->Destroy();
     Run(12);
-    EXPECT_FALSE(controller.moveJoystick);
-    EXPECT_THAT(log, testing::IsEmpty());
+    EXPECT_EQ(controller->moveJoystick, usualJoystick);
+    EXPECT_THAT(log, testing::IsEmpty());  // no warnings
 }
 
-/// The guide shows an animated picture of a hand, which makes the gesture to learn.
-TEST_F(GuideTest, HandIsAtItsPlaceForLookingAroundIfTheUserWalkedDuringTheGreeting) {
+TEST_F(GuideTest, HandIsAtItsPlaceForLookingAroundEvenAfterEarlyLessons) {
     Run(3);  // the camera follows the user from now on
     Open<BeginnerGuideMobile>("BeginnerGuideMobile");
+
+    // Already during the greeting, the user walks forward and sideways, and looks to the side.
     const engine::Transform& eye = view->thirdCamera->Transform();
     for (const Vector3 way : {eye.Forward(), eye.Right()}) {
         Walk(way * 2);
         Run(1);
     }
     view->rotationY += 70;
-    Run(8);  // until the greeting is over
+    Run(8);
+
+    // After the greeting, an animated hand shows how to look up and down.
     EXPECT_EQ(Part("Guide/Hand").Transform().Position(), Part("Guide/HandAtLook").Transform().Position());
-    EXPECT_THAT(log, testing::IsEmpty());
+    EXPECT_THAT(log, testing::IsEmpty());  // no warnings
 }
 
 class DesktopGuideTest : public GuideTest {
 protected:
     DesktopGuideTest() : GuideTest("desktop") {}
+    void PressEnter() { Hold('\r'); }
+    void PressRightMouseButton() {
+        constexpr int RightButton = 1;
+        engine::Input::Get().PressButton(RightButton);
+        Run(0.1);
+        engine::Input::Get().ReleaseButton(RightButton);
+    }
 };
 
-TEST_F(DesktopGuideTest, DesktopGuideFollowsTheKeysThatTheUserPresses) {
+TEST_F(DesktopGuideTest, DesktopGuideTeachesToLookAroundWalkAndCallTheAssistant) {
     using Operation = PlayerJoystickController::Operation;
-    auto& allowed = rig->GetComponent<PlayerJoystickController>()->opSet;
+    const auto& allowed = controller->opSet;  // what the user can do with the player
+    // The guide looks up the menu at the top right of the screen by these names.
     SceneObject* bar = SceneObject::Create("TopRight", SceneObject::Create("StatusBar"), true);
-    auto& menu = *bar->AddComponent<engine::ui::Image>();
+    const auto& menu = *bar->AddComponent<engine::ui::Image>();
     Open<BeginnerGuidePC>("BeginnerGuidePC");
-    const auto enter = [this] { Hold('\r'); };
 
-    // First page, a greeting: the user can neither use the menu nor move. The Enter key has no effect until
-    // the page's button appears after two seconds.
-    EXPECT_FALSE(menu.raycastTarget);
+    // First page: a greeting. The Enter key has no effect until the page's button appears after two seconds.
+    EXPECT_FALSE(menu.raycastTarget);  // ignores clicks
     EXPECT_THAT(allowed, ElementsAre());
-    enter();
+    PressEnter();
     EXPECT_TRUE(Sees("VoiceTip"));
     Run(2.1);
-    enter();
+    PressEnter();
 
-    // Second page: the user has to look around with the right mouse button.
+    // Second page: look around with the right mouse button.
     EXPECT_THAT(allowed, ElementsAre(Operation::LOOK));
     Run(2.1);
     Press("Look/MouseGuide/MouseRightBtnGuide/NextButton");
     EXPECT_TRUE(Sees("Look"));
-    engine::Input::Get().PressButton(1);
-    Run(0.1);
-    engine::Input::Get().ReleaseButton(1);
+    PressRightMouseButton();
     EXPECT_TRUE(Sees("Look/MouseGuide/MouseRightBtnGuide/MouseRightBtnHighlight"));
     Press("Look/MouseGuide/MouseRightBtnGuide/NextButton");
 
-    // Third page: the user has to press W, A, S and D. While W is held, A doesn't count.
+    // Third page: press W, A, S and D. While W is held, A doesn't count.
     const std::string keys = "Move/WASDGuide/WASD/";
     engine::Input::Get().SetKey(KeyCode('w'), true);
     Hold('a');
@@ -237,30 +255,31 @@ TEST_F(DesktopGuideTest, DesktopGuideFollowsTheKeysThatTheUserPresses) {
     engine::Input::Get().SetKey(KeyCode('w'), false);
     Run(0.1);
     for (const char key : {'a', 's'}) Hold(key);
-    enter();
+    PressEnter();
     EXPECT_TRUE(Sees("Move"));  // D is missing
     Hold('d');
     EXPECT_TRUE(Sees(keys + "WKeyActivated"));
     EXPECT_FALSE(Sees(keys + "WKeyNoneActivated"));
 
-    // The progress bar is loaded from the disk. Looking around has filled 0.4 of it, and each key 0.1.
+    // The progress bar is loaded from the disk, and then becomes the last part of the card. It shows 0.4 for
+    // looking around, and 0.1 for each key.
     const SceneObject& card = Part("Move/WASDGuide");
     const auto progress = [&]() -> SceneObject& { return card.Child(card.ChildCount() - 1); };
     ASSERT_TRUE(app->RunUntil([&] { return progress().ChildCount() > 1; }));
     EXPECT_NEAR(progress().Child(1).Transform().LocalScale().x, 0.8f, 1e-4f);
 
-    // Fourth page, which opens without waiting for the button: the user has to call the assistant with U.
-    // Keys that are typed into a text field don't count.
-    enter();
+    // Last page: call the assistant with U, which ends the guide. Keys that are typed into a text field don't
+    // count.
+    PressEnter();
     EXPECT_TRUE(Sees("Assistant"));
     SceneObject* field = SceneObject::Create("Field", bar, true);
     field->AddComponent<engine::ui::InputField>();
     engine::ui::EventSystem::Current()->SetSelected(field);
     Hold('u');
-    enter();
+    PressEnter();
     EXPECT_EQ(completed, 0);
     engine::ui::EventSystem::Current()->SetSelected(nullptr);
-    Hold('u', 1);
+    Hold('u', /*seconds=*/1);
     EXPECT_EQ(completed, 1);
     EXPECT_THAT(heard, ElementsAre("OpenVoiceCheckWindow"));
 
@@ -276,32 +295,32 @@ protected:
 };
 
 TEST_F(HeadsetGuideTest, HeadsetGuideTurnsItsPagesByButtons) {
-    Open<BeginnerGuideVR>("BeginnerGuideVR");
-    // Returns the name of the visible page, "back" if there is a button for going back, and the text of the
-    // other button: "下一步" (next) or "关闭" (close).
-    const auto page = [this] {
-        std::string seen;
-        for (const char* name : {"Left", "Right", "Menu"}) {
-            if (Sees(std::string("Panel/Pages/") + name)) seen += name;
-        }
-        return seen + (Sees("Panel/Buttons/Back") ? " back " : " ") + Text("Panel/Buttons/Next");
-    };
     const std::string next = "Panel/Buttons/Next", back = "Panel/Buttons/Back";
-    EXPECT_EQ(page(), "Left 下一步");
+    const auto expectPage = [&](const std::string& page, bool hasBackButton, const char* textOfNextButton) {
+        SCOPED_TRACE(page);
+        for (const std::string name : {"Left", "Right", "Menu"})
+            EXPECT_EQ(Sees("Panel/Pages/" + name), name == page) << name;
+        EXPECT_EQ(Sees(back), hasBackButton);
+        EXPECT_EQ(Text(next), textOfNextButton);
+    };
+    constexpr const char *NextPage = "下一步", *Close = "关闭";
+    Open<BeginnerGuideVR>("BeginnerGuideVR");
+    expectPage("Left", /*hasBackButton=*/false, NextPage);
     Press(next);
-    EXPECT_EQ(page(), "Right back 下一步");
+    expectPage("Right", /*hasBackButton=*/true, NextPage);
     Press(back);
-    EXPECT_EQ(page(), "Left 下一步");
+    expectPage("Left", /*hasBackButton=*/false, NextPage);
     Press(next);
     Press(next);
-    EXPECT_EQ(page(), "Menu back 关闭");
+    expectPage("Menu", /*hasBackButton=*/true, Close);
 
     // Both buttons that close the guide only report its end.
     EXPECT_EQ(completed, 0);
     Press(next);
+    EXPECT_EQ(completed, 1);
     Press("Panel/CloseButton");
     EXPECT_EQ(completed, 2);
-    EXPECT_EQ(page(), "Menu back 关闭");
+    expectPage("Menu", /*hasBackButton=*/true, Close);
 }
 
 // ---- Pages without a shipped template
@@ -324,69 +343,93 @@ T& MakePage(size_t parts) {
 }
 
 TEST_F(GuideTest, IntroductionTurnsFromTheFirstPageToTheLastAndBack) {
-    auto& panel = MakePage<GuidePanel>(9);
-    // The first five parts are the toggles of the pages. The last part is the strip with the pages, each 1680
-    // wide.
+    // Each of the five pages has a toggle: the parts 0 to 4. The last part is a strip on which the pages lie
+    // side by side, each 1680 wide.
+    auto& panel = MakePage<GuidePanel>(/*parts=*/9);
     const auto& strip = *engine::RectangleTransform::Of(panel.Owner().Child(8));
-    // Returns the index of the toggle that is on, and the position of the strip.
-    const auto page = [&] {
+    const auto expectPage = [&](size_t page, float stripPosition) {
         Run(0.05);
-        std::string on;
-        for (size_t i = 0; i < 5; ++i) {
-            if (panel.Owner().Child(i).GetComponent<engine::ui::Toggle>()->IsOn()) on += std::to_string(i);
+        for (size_t i = 0; i < 5; ++i)
+            EXPECT_EQ(panel.Owner().Child(i).GetComponent<engine::ui::Toggle>()->IsOn(), i == page) << i;
+        EXPECT_FLOAT_EQ(strip.AnchoredPosition().x, stripPosition);
+    };
+    expectPage(0, 0);
+    panel.LeftClick();
+    expectPage(4, -6720);
+    panel.RightClick();
+    expectPage(0, 0);
+    panel.RightClick();
+    expectPage(1, -1680);
+}
+
+TEST_F(GuideTest, IntroductionWithADamagedTemplateDoesNotCrash) {
+    auto& panel = MakePage<GuidePanel>(/*parts=*/0);
+    Run(0.05);
+    panel.LeftClick();
+    Run(0.05);
+}
+
+/// Fixture for the page about the voice assistant, which needs the microphone.
+class AssistantPage : public GuideTest {
+protected:
+    using PermissionType = APPFramework::Native::PermissionType;
+
+    struct Device : APPFramework::Native::AndroidDevice {
+        bool HasUserAuthorizedPermission(PermissionType) override { return isMicrophoneAllowed; }
+        void RequestPermission(const std::vector<PermissionType>& permissions) override {
+            requested = permissions;
         }
-        return on + " " + std::to_string(std::lround(strip.AnchoredPosition().x));
-    };
-    EXPECT_EQ(page(), "0 0");
-    panel.LeftClick();
-    EXPECT_EQ(page(), "4 -6720");
-    panel.RightClick();
-    EXPECT_EQ(page(), "0 0");
-    panel.RightClick();
-    EXPECT_EQ(page(), "1 -1680");
-}
 
-TEST_F(GuideTest, AnIntroductionWithoutPartsDoesNotEndTheClient) {
-    auto& panel = MakePage<GuidePanel>(0);
-    Run(0.05);
-    panel.LeftClick();
-    Run(0.05);
-}
-
-TEST_F(GuideTest, AssistantPageAsksForTheMicrophoneIfNeeded) {
-    using APPFramework::Native::PermissionType;
-    // Indices of the page's parts. The guide contains the tips or, without access to the microphone, a hint
-    // about the permission.
-    enum : size_t { Tips, Hint, AskButton, AllowButton, Guide = 5, Request, CancelButton = 8 };
-    using Parts = std::vector<size_t>;
-    auto& step = MakePage<BeginnerGuideNollo>(9);
-    int refusals = 0;
-    step.OnNotAgreeOpenSysPermissions += [&] { ++refusals; };
-    Run(0.05);
-    const auto press = [&](size_t part) { step.Owner().Child(part).GetComponent<Button>()->Press(); };
-    const auto visible = [&] {
-        Parts parts{Tips, Hint, Guide, Request};
-        std::erase_if(parts, [&](size_t part) { return !step.Owner().Child(part).Active(); });
-        return parts;
+        bool isMicrophoneAllowed = false;
+        std::vector<PermissionType> requested;
     };
 
-    // Whether the access has been granted depends on the device.
-    const bool granted = APPFramework::Native::DeviceInterface::Instance()->HasUserAuthorizedPermission(
-        PermissionType::Microphone);
-    const size_t content = granted ? Tips : Hint;
-    EXPECT_EQ(visible(), (Parts{content, Guide}));
-    EXPECT_EQ(heard.size(), granted ? 1u : 0u);
+    /// Parts of the page. `Assistant` and `Request` are panels, of which only one is visible. The panel
+    /// `Assistant` shows the tips or, without access to the microphone, a hint about that.
+    enum PagePart : size_t { Tips, Hint, AskButton, AllowButton, Assistant = 5, Request, CancelButton = 8 };
 
-    press(AskButton);
-    EXPECT_EQ(visible(), (Parts{content, Request}));
-    press(AllowButton);
-    EXPECT_EQ(visible(), (Parts{Tips, Guide}));
-    EXPECT_EQ(heard.back(), "StartNolloVoiceCheck");
+    AssistantPage() { APPFramework::Native::DeviceInterface::Instance()->RegiestDevice(device); }
+    void OpenPage() {
+        page = &MakePage<BeginnerGuideNollo>(/*parts=*/9);
+        Run(0.05);
+    }
+    bool Shows(PagePart part) const { return page->Owner().Child(part).Active(); }
+    void Click(PagePart button) const { page->Owner().Child(button).GetComponent<Button>()->Press(); }
 
+    const std::shared_ptr<Device> device = std::make_shared<Device>();
+    BeginnerGuideNollo* page = nullptr;
+};
+
+TEST_F(AssistantPage, TipsAreShownIfTheMicrophoneIsAllowed) {
+    device->isMicrophoneAllowed = true;
+    OpenPage();
+    EXPECT_TRUE(Shows(Assistant) && Shows(Tips));
+    EXPECT_FALSE(Shows(Hint) || Shows(Request));
+    EXPECT_THAT(heard, ElementsAre("StartNolloVoiceCheck"));
+}
+
+TEST_F(AssistantPage, UserCanRefuseOrAllowTheMicrophone) {
     SceneObject::Create("Manager")->AddComponent<GuideManager>();
-    press(CancelButton);
+    OpenPage();
+    EXPECT_TRUE(Shows(Assistant) && Shows(Hint));
+    EXPECT_FALSE(Shows(Tips) || Shows(Request));
+    EXPECT_THAT(heard, ElementsAre());
+    Click(AskButton);
+    EXPECT_TRUE(Shows(Request));
+    EXPECT_FALSE(Shows(Assistant));
+
+    // The page only reports a refusal, and stays open.
+    int refusals = 0;
+    page->OnNotAgreeOpenSysPermissions += [&] { ++refusals; };
+    Click(CancelButton);
     EXPECT_EQ(refusals, 1);
     EXPECT_EQ(GuideManager::Instance()->currStep, 1);
+
+    Click(AllowButton);
+    EXPECT_THAT(device->requested, ElementsAre(PermissionType::Microphone));
+    EXPECT_TRUE(Shows(Assistant) && Shows(Tips));
+    EXPECT_FALSE(Shows(Hint) || Shows(Request));
+    EXPECT_THAT(heard, ElementsAre("StartNolloVoiceCheck"));
 }
 
 }  // namespace

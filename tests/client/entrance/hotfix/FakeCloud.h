@@ -26,23 +26,25 @@ public:
     void UnSubscribe(const std::string&, const Callback&) override {}
     void GetCloudControl(const std::string& name, Callback callBack) override {
         const auto found = texts.find(name);
-        if (away > 0) return;
+        if (attemptsUntilConnected > 0) return;
         if (found != texts.end())
             callBack(found->second, GRPCChannelStatusMsg::Connected);
         else if (broken)
             callBack("", GRPCChannelStatusMsg::Disconnected);
     }
-    bool CheckHasConfig(const std::string& name) override { return away == 0 && texts.contains(name); }
+    bool CheckHasConfig(const std::string& name) override {
+        return attemptsUntilConnected == 0 && texts.contains(name);
+    }
     bool CheckHasTaskURL(const std::string&) override { return false; }
     void SwitchEnviroment(const IPEndPoint&) override {}
     void Disconnect() override {}
-    void Reconnect() override { away = std::max(away - 1, 0); }
-    bool IsStarted() override { return away == 0; }
+    void Reconnect() override { attemptsUntilConnected = std::max(attemptsUntilConnected - 1, 0); }
+    bool IsStarted() override { return attemptsUntilConnected == 0; }
 
     std::map<std::string, std::string> texts;
     bool broken = false;
-    /// Number of Reconnect() calls until the server can be reached.
-    int away = 0;
+    /// Number of Reconnect() calls until cloud control is connected.
+    int attemptsUntilConnected = 0;
 };
 
 /// Makes the test's object `service` available as the service for `Interface`.

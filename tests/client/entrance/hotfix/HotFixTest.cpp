@@ -53,13 +53,14 @@ public:
     }
     std::shared_ptr<Protocol::IAssetsDownloader> CreateAssetsDownloader(
         std::shared_ptr<Protocol::IAssets> assets) override {
-        created.push_back(assets->ResourceDir() + (assets->UseLocalConfig() ? " shipped" : ""));
+        packages.push_back(assets->ResourceDir() + (assets->UseLocalConfig() ? ", also shipped" : ""));
         auto updater = std::make_shared<FakeUpdater>(assets);
         if (prepare) prepare(*updater);
         return updaters[assets->ResourceDir()] = updater;
     }
 
-    Lines created;
+    /// The packages that have got an updater. "also shipped": a version of the package comes with the client.
+    Lines packages;
     std::map<std::string, std::shared_ptr<FakeUpdater>> updaters;
     std::function<void(FakeUpdater&)> prepare;
 };
@@ -82,18 +83,20 @@ protected:
                         {"cloud-control-count", "1"},
                         {"hotfix", "https://content/main"}};
         manager->Init(
-            [this] { notes.push_back("finish"); },
+            [this] { reports.push_back("finished"); },
             [this](auto given) {
                 offer = given;
-                notes.push_back(Format("offer {0} of {1}", given->UpdateSize(), given->TotalSize()));
+                reports.push_back(
+                    Format("{0} of {1} KB are missing", given->UpdateSize(), given->TotalSize()));
             },
             [this](auto given) {
                 error = given;
-                notes.push_back(Format("error {0} {1}", given->RetryTimes(), given->errorMessage));
+                reports.push_back(
+                    Format("error after {0} retries: {1}", given->RetryTimes(), given->errorMessage));
                 if (onError) onError();
             },
             [this](float part) { progress = part; },
-            [this](float size) { notes.push_back("start " + ToText(size)); });
+            [this](float size) { reports.push_back(Format("download starts, {0} KB in total", size)); });
     }
     ~HotFixTest() override {
         ServiceManager::ClearService();
@@ -103,19 +106,29 @@ protected:
     void Run(double seconds) {
         for (double left = seconds; left > 0; left -= 0.1) app.RunFrame(0.1);
     }
-    /// Returns what the manager has told since the last call: "offer KILOBYTES of KILOBYTES", "start
-    /// KILOBYTES", "error RETRIES MESSAGE" or "finish".
-    Lines TakeNotes() { return std::exchange(notes, {}); }
-    FakeUpdater& UpdaterOf(const std::string& dir) { return *creator->updaters.at(dir); }
-    /// Starts an update of all three packages, and accepts it. Returns the updater of the first package,
-    /// whose download starts in the next frame.
-    FakeUpdater& AcceptUpdateOfAll() {
+    /// Returns what the manager has reported since the last call.
+    Lines TakeReports() { return std::exchange(reports, {}); }
+    FakeUpdater& UpdaterOf(const std::string& package) { return *creator->updaters.at(package); }
+    /// Starts an update of all three packages, of one kilobyte each. The user hasn't accepted it yet.
+    void OfferUpdateOfAll() {
         creator->prepare = [](FakeUpdater& updater) { updater.total = updater.update = 1024; };
         manager->StartHotFix();
         Run(0.5);
+    }
+    /// Starts the same update, and accepts it. Returns the updater of the first package, which is
+    /// downloading.
+    FakeUpdater& StartDownload() {
+        OfferUpdateOfAll();
         offer->StartUpdate();
-        TakeNotes();
+        Run(0.2);
+        TakeReports();
         return UpdaterOf("home");
+    }
+    /// Ends a download with an error.
+    void Fail(FakeUpdater& updater) {
+        updater.error = "MD5 check failed";
+        updater.Finish();
+        Run(0.2);
     }
 
     const std::shared_ptr<FakeCloud> cloud = std::make_shared<FakeCloud>();
@@ -123,232 +136,233 @@ protected:
     const std::shared_ptr<HotFix::HotFixManager> manager = std::make_shared<HotFix::HotFixManager>();
     std::shared_ptr<HotFix::UserChooseHotFixUpdate> offer;
     std::shared_ptr<HotFix::HotfixUpdateError> error;
-    Lines notes;
+    Lines reports;
     float progress = -1;
     std::function<void()> onError;
 };
 
-TEST_F(HotFixTest, FinishesAtOnceIfNoPackageNeedsAnUpdate) {
-    // The first three lists name no packages, and the client's own package has no address ("hotfix") there.
-    const std::pair<const char*, std::map<std::string, std::string>> cases[] = {
-        {"empty list", {{"PreloadingPersonalSpace", ""}, {"cloud-control-count", "1"}}},
-        {"list that isn't JSON", {{"PreloadingPersonalSpace", "no json"}, {"cloud-control-count", "1"}}},
-        {"number in place of the list",
-         {{"PreloadingPersonalSpace", R"({"resourceDirs":5})"}, {"cloud-control-count", "1"}}},
-        {"three packages without an update", cloud->texts}};
-    for (const auto& [what, texts] : cases) {
-        SCOPED_TRACE(what);
-        cloud->texts = texts;
+TEST_F(HotFixTest, UpdateFinishesAtOnceIfNoPackageNeedsIt) {
+    manager->StartHotFix();
+    Run(0.5);
+    EXPECT_THAT(TakeReports(), ElementsAre("finished"));
+    EXPECT_THAT(creator->packages, ElementsAre("home", "park", "telvo, also shipped"));
+
+    // Cloud control names no packages.
+    creator->packages.clear();
+    cloud->texts.erase("hotfix");
+    for (const char* list : {"", "no JSON", R"({"resourceDirs":5})"}) {
+        cloud->texts["PreloadingPersonalSpace"] = list;
         manager->StartHotFix();
         Run(0.5);
-        EXPECT_THAT(TakeNotes(), ElementsAre("finish"));
+        EXPECT_THAT(TakeReports(), ElementsAre("finished")) << list;
     }
-    EXPECT_THAT(creator->created, ElementsAre("home", "park", "telvo shipped"));
+    EXPECT_THAT(creator->packages, ElementsAre());
 }
 
-TEST_F(HotFixTest, ExceptionIsReportedAndTheUpdateCanBeRepeated) {
+TEST_F(HotFixTest, ExceptionIsReportedAndTheUserCanTryAgain) {
     creator->prepare = [](FakeUpdater&) { throw std::runtime_error("no room"); };
     manager->StartHotFix();
     Run(0.5);
-    EXPECT_THAT(TakeNotes(), ElementsAre("error 0 no room"));
+    EXPECT_THAT(TakeReports(), ElementsAre("error after 0 retries: no room"));
+
     creator->prepare = nullptr;
     error->StartRetry();
     Run(0.5);
-    EXPECT_THAT(TakeNotes(), ElementsAre("finish"));
+    EXPECT_THAT(TakeReports(), ElementsAre("finished"));
 }
 
 TEST_F(HotFixTest, OwnPackageIsOnlyLoadedFromKnownServers) {
-    // The environment has two servers for packages, "https://content" and "http://127.0.0.1:8080/cdn". Users
-    // can store files below "http://127.0.0.1:8080/files".
-    const std::pair<const char*, bool> addresses[] = {
-        {"https://content/main", true},
-        {"http://127.0.0.1:8080/cdn", true},
-        {"http://127.0.0.1:8080/cdn/main/1.0", true},
-        {"http://127.0.0.1:8080/cdn2/main", false},
-        {"http://127.0.0.1:8080/files/main", false},
-        {"http://127.0.0.1:8080/cdn/../files", false},
-        {"http://127.0.0.1:8080/cdn/.%2E/files", false},
-        {"https://content:444/main", false},
-        {"http://127.0.0.1:8081/main", false},
-        {"http://content:443/main", false},
-        {"https://content.elsewhere/main", false},
-        {"content/main", false},
-        {"/tmp/main", false},
-    };
-    for (const auto& [address, known] : addresses) {
+    const auto isLoadedFrom = [this](const std::string& address) {
         cloud->texts["hotfix"] = address;
-        creator->created.clear();
+        creator->packages.clear();
         manager->StartHotFix();
         Run(0.5);
-        EXPECT_THAT(TakeNotes(), ElementsAre("finish")) << address;
-        EXPECT_EQ(creator->created.back() == "telvo shipped", known) << address;
-    }
-    // Known servers must not redirect the client to unknown ones. This also applies to the packages of
-    // worlds.
-    const auto world = MetaEntrance::TelvoAssetsCreator().CreateAssets("park", false);
-    for (const AddressCheck& allows : {UpdaterOf("telvo").Assets().GetUrlCheck(), world->GetUrlCheck()}) {
-        EXPECT_TRUE(allows("https://content/main/lamp..dll"));
+        EXPECT_THAT(TakeReports(), ElementsAre("finished")) << address;
+        return creator->packages.back() == "telvo, also shipped";
+    };
+    // The fixture's environment has two servers for packages: "https://content" and
+    // "http://127.0.0.1:8080/cdn".
+    for (const char* address :
+         {"https://content/main", "http://127.0.0.1:8080/cdn", "http://127.0.0.1:8080/cdn/main/1.0"})
+        EXPECT_TRUE(isLoadedFrom(address)) << address;
+
+    const std::pair<const char*, const char*> others[] = {
+        {"another folder", "http://127.0.0.1:8080/cdn2/main"},
+        {"folder with users' files", "http://127.0.0.1:8080/files/main"},
+        {"way to another folder", "http://127.0.0.1:8080/cdn/../files"},
+        {"encoded way to another folder", "http://127.0.0.1:8080/cdn/.%2E/files"},
+        {"another port", "https://content:444/main"},
+        {"another port of a local server", "http://127.0.0.1:8081/main"},
+        {"no encryption", "http://content:443/main"},
+        {"another host", "https://content.elsewhere/main"},
+        {"no scheme", "content/main"},
+        {"local file", "/tmp/main"},
+    };
+    for (const auto& [what, address] : others) EXPECT_FALSE(isLoadedFrom(address)) << what;
+}
+
+TEST_F(HotFixTest, KnownServersCannotRedirectToUnknownOnes) {
+    manager->StartHotFix();
+    Run(0.5);
+    const auto ofSpace = MetaEntrance::TelvoAssetsCreator().CreateAssets("park", /*isInternal=*/false);
+    for (const AddressCheck& allows : {UpdaterOf("telvo").Assets().GetUrlCheck(), ofSpace->GetUrlCheck()}) {
+        EXPECT_TRUE(allows("https://content/main/lamp..dll"));  // the dots are only a part of the name
         EXPECT_FALSE(allows("https://elsewhere/main/lamp.dll"));
     }
 }
 
 TEST_F(HotFixTest, PackagesAreDownloadedOneAfterAnother) {
-    // "home" is complete. Half of "park" and half of "telvo" are missing: 1024 and 512 bytes.
     creator->prepare = [](FakeUpdater& updater) {
-        const std::string dir = updater.Assets().ResourceDir();
-        updater.total = dir == "park" ? 2048 : 1024;
-        updater.update = dir == "home" ? 0 : updater.total / 2;
+        constexpr int64_t Kilobyte = 1024;
+        const std::string package = updater.Assets().ResourceDir();
+        if (package == "home") updater.total = 5 * Kilobyte;  // nothing is missing
+        if (package == "park") updater.total = 6 * Kilobyte, updater.update = 4 * Kilobyte;
+        if (package == "telvo") updater.total = 4 * Kilobyte, updater.update = 2 * Kilobyte;
     };
     manager->StartHotFix();
     Run(1);
-    EXPECT_THAT(TakeNotes(), ElementsAre("offer 1.5 of 3"));
+    EXPECT_THAT(TakeReports(), ElementsAre("6 of 10 KB are missing"));
+
     // Nothing is downloaded until the user agrees.
     Run(60);
     EXPECT_EQ(UpdaterOf("park").starts, 0);
-
     offer->StartUpdate();
     Run(0.2);
-    EXPECT_THAT(TakeNotes(), ElementsAre("start 3"));
+    EXPECT_THAT(TakeReports(), ElementsAre("download starts, 10 KB in total"));
+    EXPECT_EQ(UpdaterOf("park").starts, 1);
     EXPECT_EQ(UpdaterOf("telvo").starts, 0);
 
-    // The files that are there already count as done: 1024 bytes of "park" and 512 of "telvo".
+    // Of the 10 KB, 4 were there from the start, and 2 have been downloaded.
     UpdaterOf("park").progress = 0.5;
     Run(0.2);
-    EXPECT_FLOAT_EQ(progress, (1024 + 512 + 512) / 3072.f);
+    EXPECT_FLOAT_EQ(progress, 0.6f);
 
     UpdaterOf("park").Finish();
     Run(0.2);
     EXPECT_TRUE(UpdaterOf("park").cleaned);
-    EXPECT_FLOAT_EQ(progress, (2048 + 512) / 3072.f);
+    EXPECT_EQ(UpdaterOf("telvo").starts, 1);
+    EXPECT_FLOAT_EQ(progress, 0.8f);
 
     UpdaterOf("telvo").Finish();
     Run(0.2);
-    EXPECT_THAT(TakeNotes(), ElementsAre("finish"));
+    EXPECT_THAT(TakeReports(), ElementsAre("finished"));
     EXPECT_EQ(UpdaterOf("home").starts, 0);
 }
 
-TEST_F(HotFixTest, FailedCheckIsReportedAndRepeated) {
-    using Texts = std::map<std::string, std::string>;
-    const Texts all = cloud->texts;
+TEST_F(HotFixTest, FailedCheckIsReportedAndTheUserCanTryAgain) {
+    const std::string Timeout = "progress timeout";
     const struct {
         const char* what;
         std::function<void()> harm;
-        /// Whether the failure is only reported after the timeout for checks, 15 seconds.
-        bool afterTimeout;
         std::string message;
     } cases[] = {
-        {"no list", [&] { cloud->texts.erase("PreloadingPersonalSpace"); }, true, "progress timeout"},
-        {"a broken stream", [&] { cloud->texts.clear(), cloud->broken = true; }, false, "Disconnected"},
-        {"no first data", [&] { cloud->texts.erase("cloud-control-count"); }, true, "progress timeout"},
-        {"no address", [&] { cloud->texts["hotfix"] = ""; }, false, "hotfix message == null"},
-        {"a check that hangs",
+        {"no list of packages", [&] { cloud->texts.erase("PreloadingPersonalSpace"); }, Timeout},
+        {"a broken connection to cloud control", [&] { cloud->texts.clear(), cloud->broken = true; },
+         "Disconnected"},
+        {"no data from cloud control", [&] { cloud->texts.erase("cloud-control-count"); }, Timeout},
+        {"an empty address of the client's own package", [&] { cloud->texts["hotfix"] = ""; },
+         "hotfix message == null"},
+        {"the check of another package hangs",
          [&] { creator->prepare = [](FakeUpdater& u) { u.checked = u.Assets().ResourceDir() != "park"; }; },
-         true, "progress timeout"},
-        {"a broken-off update that can't go on",
-         [&] { creator->prepare = [](FakeUpdater& u) { u.unfinished = true, u.error = "status 503"; }; },
-         false, "status 503"},
-        {"the main check hangs",
+         Timeout},
+        {"the check of the client's own package hangs",
          [&] { creator->prepare = [](FakeUpdater& u) { u.checked = u.Assets().ResourceDir() != "telvo"; }; },
-         true, "progress timeout"},
+         Timeout},
+        {"an earlier update was interrupted, and the server fails",
+         [&] { creator->prepare = [](FakeUpdater& u) { u.unfinished = true, u.error = "status 503"; }; },
+         "status 503"},
     };
-    for (const auto& [what, harm, afterTimeout, message] : cases) {
+    const std::map<std::string, std::string> usualTexts = cloud->texts;
+    for (const auto& [what, harm, message] : cases) {
         SCOPED_TRACE(what);
         harm();
         manager->StartHotFix();
+        // Only a timeout takes long: 15 seconds.
         Run(14.5);
-        EXPECT_EQ(notes.empty(), afterTimeout);
+        EXPECT_EQ(reports.empty(), message == Timeout);
         Run(1);
-        EXPECT_THAT(TakeNotes(), ElementsAre("error 0 " + message));
+        EXPECT_THAT(TakeReports(), ElementsAre("error after 0 retries: " + message));
 
-        // Without the fault, the next attempt succeeds.
-        cloud->texts = all;
+        // The fault ends, and the user tries again.
+        cloud->texts = usualTexts;
         cloud->broken = false;
         creator->prepare = nullptr;
         error->StartRetry();
         Run(1);
-        EXPECT_THAT(TakeNotes(), ElementsAre("finish"));
+        EXPECT_THAT(TakeReports(), ElementsAre("finished"));
     }
 }
 
-TEST_F(HotFixTest, WaitsUntilCloudControlIsConnected) {
-    // The third attempt to connect succeeds. There is one every two seconds, the first one at once.
-    cloud->away = 3;
+TEST_F(HotFixTest, UpdateWaitsForTheConnectionToCloudControl) {
+    // The client tries to connect at once, after two seconds and after four seconds.
+    cloud->attemptsUntilConnected = 3;
     manager->StartHotFix();
     Run(3.5);
-    EXPECT_THAT(TakeNotes(), ElementsAre());
+    EXPECT_THAT(TakeReports(), ElementsAre());
     Run(2);
-    EXPECT_THAT(TakeNotes(), ElementsAre("finish"));
+    EXPECT_THAT(TakeReports(), ElementsAre("finished"));
 }
 
-TEST_F(HotFixTest, StalledDownloadIsStoppedAndRepeated) {
-    FakeUpdater& home = AcceptUpdateOfAll();
-
-    // A download may be without progress for seven seconds.
+TEST_F(HotFixTest, DownloadWithoutProgressIsStoppedAndCanBeRepeated) {
+    // A download may be without progress for seven seconds, and longer while it verifies a large file.
+    FakeUpdater& updater = StartDownload();
     Run(6);
-    home.progress = 0.1f;
+    updater.progress = 0.1f;
     Run(6.5);
-    home.busy = true;  // no progress is reported while a large file is verified
+    updater.busy = true;
     Run(20);
-    home.busy = false;
+    updater.busy = false;
     Run(6.5);
-    EXPECT_THAT(TakeNotes(), ElementsAre("start 3"));
+    EXPECT_THAT(TakeReports(), ElementsAre());
     Run(1);
-    EXPECT_THAT(TakeNotes(), ElementsAre("error 0 progress timeout"));
-    EXPECT_EQ(home.stops, 1);
+    EXPECT_THAT(TakeReports(), ElementsAre("error after 0 retries: progress timeout"));
+    EXPECT_EQ(updater.stops, 1);
 
-    // It starts again two seconds after the user has agreed.
+    // The download starts again two seconds after the user has agreed.
     error->StartRetry();
     Run(1.5);
-    EXPECT_EQ(home.starts, 1);
+    EXPECT_EQ(updater.starts, 1);
     Run(1);
-    EXPECT_EQ(home.starts, 2);
-
-    // The next error comes with the number of retries.
-    home.error = "MD5 check failed";
-    home.Finish();
-    Run(0.2);
-    EXPECT_THAT(TakeNotes(), ElementsAre("error 1 MD5 check failed"));
+    EXPECT_EQ(updater.starts, 2);
+    Fail(updater);
+    EXPECT_THAT(TakeReports(), ElementsAre("error after 1 retries: MD5 check failed"));
 }
 
-TEST_F(HotFixTest, DisposeStopsTheUpdateAtAnyMoment) {
-    // The first download fails, the second one runs.
-    FakeUpdater& home = AcceptUpdateOfAll();
-    Run(0.5);
-    home.error = "MD5 check failed";
-    home.Finish();
-    Run(0.2);
-    TakeNotes();
-    home.error.clear();
+TEST_F(HotFixTest, DisposeStopsOnlyTheUpdateAndForgetsItsRetries) {
+    FakeUpdater& updater = StartDownload();
+    Fail(updater);
     error->StartRetry();
     Run(2.5);
-    ASSERT_TRUE(home.running);
+    ASSERT_TRUE(updater.running);
+    TakeReports();
 
-    // The application's other tasks go on.
     const TaskHandle other = Utility::App::Instance()->StartTask([]() -> Task<> { co_await Seconds(100); }());
     manager->Dispose();
-    EXPECT_FALSE(home.running);
+    EXPECT_FALSE(updater.running);
     EXPECT_TRUE(other.Running());
     Run(20);
-    EXPECT_THAT(TakeNotes(), ElementsAre());
+    EXPECT_THAT(TakeReports(), ElementsAre());
 
-    // The next start counts its retries from 0. A callback may call Dispose() even before StartHotFix() has
-    // returned.
+    // The next update counts its retries from 0.
+    Fail(StartDownload());
+    EXPECT_THAT(TakeReports(), ElementsAre("error after 0 retries: MD5 check failed"));
+}
+
+TEST_F(HotFixTest, UpdateCanBeDisposedWhileItReportsAnError) {
     cloud->texts.clear();
     cloud->broken = true;
     onError = [this] { manager->Dispose(); };
     manager->StartHotFix();
-    EXPECT_THAT(TakeNotes(), ElementsAre("error 0 Disconnected"));
+    EXPECT_THAT(TakeReports(), ElementsAre("error after 0 retries: Disconnected"));
 
-    // Nothing is left that could try again.
+    // Trying again has no effect any more.
     error->StartRetry();
     Run(1);
-    EXPECT_THAT(TakeNotes(), ElementsAre());
+    EXPECT_THAT(TakeReports(), ElementsAre());
 }
 
-TEST_F(HotFixTest, RefusedUpdateQuitsTheClient) {
-    creator->prepare = [](FakeUpdater& updater) { updater.total = updater.update = 1; };
-    manager->StartHotFix();
-    Run(0.5);
+TEST_F(HotFixTest, RefusedUpdateQuitsTheClientWithoutADownload) {
+    OfferUpdateOfAll();
     offer->CancelUpdate();
     EXPECT_FALSE(app.IsRunning());
     Run(1);

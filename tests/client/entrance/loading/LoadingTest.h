@@ -27,24 +27,26 @@ protected:
         RegisterLoadingTypes();
         OpenEntryRoot();
         app->RunFrame();
-        MetaCore::GlobalData::Instance().GetCurSpace()->name = "花园";
-        Hear({"OnLoadingPanelEnd", "ControlPlayerCollider", "ConferenceDisableAWSD", "ConferenceEnableAWSD"},
-             heard);
+        MetaCore::GlobalData::Instance().GetCurSpace()->name = "Garden";
+        RecordTopics({"OnLoadingPanelEnd", "ControlPlayerCollider", WalkingForbidden, WalkingAllowed}, heard);
     }
 
     static engine::Maybe<LoadingPanel> Panel() { return engine::Scenes::Get().FindFirst<LoadingPanel>(true); }
     static SceneLoadingManager& Manager() { return *SceneLoadingManager::Instance(); }
-    /// Opens the loading screen for the way to this space. Returns false if the screen is open already,
-    /// unless `forceNew` is true.
-    bool OpenScreen(uint64_t space = 1, bool forceNew = false) {
-        return service->Open(LoadingMode::SceneSwitch, 0, 0,
-                             std::make_shared<OpenExtra_SceneSwitch>(space, false, forceNew));
+    /// Opens the loading screen for the way to another space. Returns false if it's open already.
+    bool OpenScreen() { return OpenForSpace(/*forceNew=*/false); }
+    /// Opens the loading screen or, if it's open already, starts it again from the beginning.
+    bool RestartScreen() { return OpenForSpace(/*forceNew=*/true); }
+    /// Opens the loading screen for an update of 200 megabytes.
+    void OpenUpdate() {
+        EXPECT_TRUE(service->Open(LoadingMode::HotfixUpdate, /*cur=*/0, /*total=*/200, nullptr));
+        app->RunFrame(0);
     }
     static void SendStatus(Status status, float progress = 0) {
         const auto state = std::make_shared<MetaCore::Message::SceneLoading>();
         state->status = status;
         state->progress = progress;
-        MetaCore::GlobalData::SendCoreEvent("SceneLoading", state, true);
+        MetaCore::GlobalData::SendCoreEvent("SceneLoading", state, /*global=*/true);
     }
     /// Runs frames until `done` returns true, without advancing the clock. This gives other threads time to
     /// load files.
@@ -66,9 +68,20 @@ protected:
         return text->Owner().ActiveInHierarchy() ? text->Text() : "";
     }
 
+    /// The messages that keep the user from walking, and allow it again.
+    static constexpr const char *WalkingForbidden = "ConferenceDisableAWSD",
+                                *WalkingAllowed = "ConferenceEnableAWSD";
+
     const std::shared_ptr<ILoadingService> service = std::make_shared<LoadingService>();
-    /// The messages about the loading screen and about the user's movement, see Hear().
+    /// The messages about the loading screen and about the user's movement, see RecordTopics().
     Lines heard;
+
+private:
+    bool OpenForSpace(bool forceNew) {
+        return service->Open(
+            LoadingMode::SceneSwitch, /*cur=*/0, /*total=*/0,
+            std::make_shared<OpenExtra_SceneSwitch>(/*spaceID=*/1, /*setProcess=*/false, forceNew));
+    }
 };
 
 }  // namespace Telvo::Zuzi::QEL::Loading

@@ -93,12 +93,19 @@ protected:
         }
         return done();
     }
-    /// Waits for a login event that begins with this text, for example "OnLogin" for OnLoginSucceed or
-    /// OnLoginFail. Returns all events since the last call, in order. An OnSMSError comes with its code.
-    Lines TakeEventsUntil(const std::string& event) {
-        Until([&] { return std::ranges::any_of(heard, [&](auto& one) { return one.starts_with(event); }); });
+    /// Waits for one of these login events. Returns all events since the last call, in order. An OnSMSError
+    /// comes with its code.
+    Lines TakeEventsUntil(const Lines& events) {
+        const auto isOneOf = [&](const std::string& line) {
+            const std::string event = line.substr(0, line.find(' '));
+            return std::ranges::find(events, event) != events.end();
+        };
+        Until([&] { return std::ranges::any_of(heard, isOneOf); });
         return std::exchange(heard, {});
     }
+    Lines TakeEventsUntil(const std::string& event) { return TakeEventsUntil(Lines{event}); }
+    /// Does the same, until a login has succeeded or failed.
+    Lines TakeEventsUntilLoginEnds() { return TakeEventsUntil(Lines{"OnLoginSucceed", "OnLoginFail"}); }
 
     static SceneObject& Windows() { return Vask::Internal::UI::VaskUI::Instance()->MobileTrans->Owner(); }
     /// Returns the login window; null if it's hidden or closed.
@@ -129,12 +136,15 @@ protected:
         return "";
     }
 
+    /// A phone number, and the code that the server accepts for it: the number's last six digits.
+    static constexpr const char *Number = "13800001234", *Code = "001234";
+
     FakeBrowser browser;
     Lines heard;
     engine::Payload lastPayload;
     outside::LocalServer server;
     /// Texts that the log must not contain at the end.
-    Lines secrets{"13800001234", "001234"};
+    Lines secrets{Number, Code};
 
 private:
     std::string m_log;

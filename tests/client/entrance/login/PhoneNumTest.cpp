@@ -9,12 +9,10 @@
 namespace Telvo::Zuzi::QEL::Login::PhoneNum {
 namespace {
 
-constexpr const char* Number = "13800001234";
-
 /// Registers the login service under test. The client itself registers another one.
 class RegisteredFetcher : public APPFramework::Core::ServiceFetcher<ILoginService, LoginService> {};
 
-/// Fixture with this login service and an empty store for the account. The server accepts the code 001234.
+/// Fixture with this login service and an empty store for the account.
 class PhoneNumber : public LoginTest {
 protected:
     explicit PhoneNumber(const std::string& profile = "phone")
@@ -28,76 +26,86 @@ protected:
         engine::ProtectedStore::Replace(nullptr);
     }
     static ILoginService& Service() { return *Utils::Service(); }
+    static void SendCode(const std::string& code) {
+        using Info = MetaCore::Message::AccountVerifyNumberLoginInfo;
+        Center().Send(EventType::VerifyNumberLogin, std::make_shared<Info>(Info{Number, code}));
+    }
     static std::string Stored(const char* name) {
         return engine::ProtectedStore::Get().Read(name).value_or("none");
     }
     /// Returns the login window. This login service opens it on the UI root, not among the entry windows.
-    static LoginWindow& Opened() {
+    static LoginWindow& OpenedWindow() {
         return *UI::UIManager::Instance()->Owner().GetComponentBelow<LoginWindow>();
     }
 };
 
-TEST_F(PhoneNumber, SignedInUserIsRememberedAtTheNextStart) {
-    // A second call doesn't open a second window.
+TEST_F(PhoneNumber, SignedInUserIsRememberedUntilTheLogout) {
+    // The second call doesn't open a second window.
     Service().Login();
     Service().Login();
     EXPECT_EQ(UI::UIManager::Instance()->GetUIWindowCount(), 1u);
     heard.clear();
 
-    // The user requests a code, types a wrong one, and then the right one.
+    // The user can try again after a wrong code.
     Center().Send(EventType::GetVerifyNumber, Number);
-    EXPECT_EQ(TakeEventsUntil("OnGet"), (Lines{"GetVerifyNumber", "OnGetVerifyNumberSuccessed"}));
-    using Info = MetaCore::Message::AccountVerifyNumberLoginInfo;
-    Center().Send(EventType::VerifyNumberLogin, std::make_shared<Info>(Info{Number, "1"}));
-    EXPECT_EQ(TakeEventsUntil("OnLogin"), (Lines{"VerifyNumberLogin", "OnSMSError 30002", "OnLoginFail"}));
-    EXPECT_TRUE(Opened().Owner().ActiveInHierarchy());
-    Center().Send(EventType::VerifyNumberLogin, std::make_shared<Info>(Info{Number, "001234"}));
-    EXPECT_EQ(TakeEventsUntil("OnLogin").back(), "OnLoginSucceed");
-    EXPECT_EQ(TakeEventsUntil("StopLooper").back(), "StopLooperLoginCheck");
-
-    // The account is stored.
-    const VerifyResult who = Service().VerifyResult();
-    secrets.push_back(who.vr_token);
+    EXPECT_EQ(TakeEventsUntil("OnGetVerifyNumberSuccessed"),
+              (Lines{"GetVerifyNumber", "OnGetVerifyNumberSuccessed"}));
+    SendCode("1");
+    EXPECT_EQ(TakeEventsUntilLoginEnds(), (Lines{"VerifyNumberLogin", "OnSMSError 30002", "OnLoginFail"}));
+    EXPECT_TRUE(OpenedWindow().Owner().ActiveInHierarchy());
+    SendCode(Code);
+    EXPECT_EQ(TakeEventsUntilLoginEnds().back(), "OnLoginSucceed");
+    EXPECT_EQ(TakeEventsUntil("StopLooperLoginCheck").back(), "StopLooperLoginCheck");
+    const VerifyResult user = Service().VerifyResult();
+    secrets.push_back(user.vr_token);  // must not be logged
     EXPECT_TRUE(Service().IsLogin());
-    EXPECT_EQ(Stored("account_id"), who.vr_account_id);
-    EXPECT_EQ(Stored("token"), who.vr_token);
+    EXPECT_EQ(Stored("account_id"), user.vr_account_id);
+    EXPECT_EQ(Stored("token"), user.vr_token);
 
-    // Simulate the next start of the client.
+    // At the next start, only the store still has the account.
     Service().VerifyResult().Reset();
     Service().Login();
-    EXPECT_EQ(TakeEventsUntil("OnLogin"), Lines{"OnLoginSucceed"});
-    EXPECT_EQ(Service().VerifyResult(), who);
+    EXPECT_EQ(TakeEventsUntilLoginEnds(), Lines{"OnLoginSucceed"});
+    EXPECT_EQ(Service().VerifyResult(), user);
 
-    // If the server no longer knows the account, the login window opens again.
-    server.Run([&] { server.Options().accounts->Remove(who.vr_account_id); });
+    // If the server has forgotten the user, the login window opens again.
+    server.Run([&] { server.Options().accounts->Remove(user.vr_account_id); });
     Service().Login();
     EXPECT_EQ(TakeEventsUntil("LoginUILoaded"), Lines{"LoginUILoaded"});
 
     Service().Logout();
     EXPECT_FALSE(Service().IsLogin());
-    EXPECT_EQ(Stored("account_id") + Stored("token"), "");
+    EXPECT_EQ(Stored("account_id"), "");
+    EXPECT_EQ(Stored("token"), "");
 }
 
 TEST_F(PhoneNumber, InvalidResponseIsReportedAsAnError) {
-    // Error -1 stands for a response without the expected data.
     const std::string path = "/vr/account/platform/auth/v1/verification_code/";
-    using Info = MetaCore::Message::AccountVerifyNumberLoginInfo;
-    for (const std::string body : {"<html>", "{}", "[1]", R"({"error_code":"suc0000"})"}) {
-        SCOPED_TRACE(body);
-        const auto answer = [body](const outside::Request&, outside::Reply reply) { reply.Send(body); };
+    const std::pair<const char*, const char*> responses[] = {
+        {"a web page", "<html>"},
+        {"no data", "{}"},
+        {"a list", "[1]"},
+        {"a text in place of the error's number", R"({"error_code":"suc0000"})"},
+    };
+    for (const auto& [what, body] : responses) {
+        SCOPED_TRACE(what);
+        const auto answer = [text = std::string(body)](const outside::Request&, outside::Reply reply) {
+            reply.Send(text);
+        };
         server.Run([&] {
             server.Route("POST", path + "get", answer);
             server.Route("POST", path + "verify", answer);
         });
         Center().Send(EventType::GetVerifyNumber, Number);
-        EXPECT_EQ(TakeEventsUntil("OnSMS").back(), "OnSMSError -1");
-        Center().Send(EventType::VerifyNumberLogin, std::make_shared<Info>(Info{Number, "1"}));
-        EXPECT_EQ(TakeEventsUntil("OnLogin"), (Lines{"VerifyNumberLogin", "OnSMSError -1", "OnLoginFail"}));
+        EXPECT_EQ(TakeEventsUntil("OnSMSError").back(), "OnSMSError -1");
+        SendCode(Code);
+        EXPECT_EQ(TakeEventsUntilLoginEnds(), (Lines{"VerifyNumberLogin", "OnSMSError -1", "OnLoginFail"}));
     }
 
+    // A response with an error status is reported with this status.
     server.AddFault(path + "get", {.status = 503});
     Center().Send(EventType::GetVerifyNumber, Number);
-    EXPECT_EQ(TakeEventsUntil("OnSMS").back(), "OnSMSError 503");
+    EXPECT_EQ(TakeEventsUntil("OnSMSError").back(), "OnSMSError 503");
 }
 
 class PhoneNumberInAHeadset : public PhoneNumber {
@@ -107,21 +115,21 @@ protected:
 
 TEST_F(PhoneNumberInAHeadset, WindowShowsOneButtonTwoOrNone) {
     Service().Login();
-    auto& window = dynamic_cast<QEL::Login::Login&>(Opened());
-    // Returns the place and the name of each visible button.
-    const auto shown = [&] {
-        std::string names;
+    auto& window = dynamic_cast<QEL::Login::Login&>(OpenedWindow());
+    // Returns the name and the place of each visible button.
+    const auto buttons = [&] {
+        Lines found;
         for (const Button* button : window.Owner().Find("Panel/Buttons")->GetComponentsBelow<Button>())
-            names += button->Owner().Parent()->Name() + " " + button->Owner().Name() + " ";
-        return names;
+            found.push_back(button->Owner().Name() + ": " + button->Owner().Parent()->Name());
+        return found;
     };
-    EXPECT_EQ(shown(), "Right Login Left Visitor ");
+    EXPECT_EQ(buttons(), (Lines{"Login: Right", "Visitor: Left"}));
 
-    window.SetButtonMode(1);  // only the button for signing in
-    EXPECT_EQ(shown(), "Centre Login ");
-
-    window.SetButtonMode(3);  // an unknown mode
-    EXPECT_EQ(shown(), "");
+    constexpr int OnlyLogin = 1, UnknownMode = 3;
+    window.SetButtonMode(OnlyLogin);
+    EXPECT_EQ(buttons(), Lines{"Login: Centre"});
+    window.SetButtonMode(UnknownMode);
+    EXPECT_EQ(buttons(), Lines());
 }
 
 }  // namespace

@@ -14,10 +14,7 @@
 namespace Telvo::Zuzi::QEL::Login {
 namespace {
 
-constexpr const char* Number = "13800001234";
-
-/// Fixture with this login service, on a desktop computer. Nobody is signed in. The server accepts the code
-/// 001234.
+/// Fixture with this login service, on a desktop computer. Nobody is signed in.
 class Provider : public LoginTest {
 protected:
     explicit Provider(const std::string& profile = "desktop") : LoginTest(profile, LoginServices()) {
@@ -26,6 +23,7 @@ protected:
     ~Provider() override {
         VR::TesseraManager::Instance().Logout();
         Tessera::LoginService::UnInit();
+        engine::Device::Get() = {};
     }
     static ILoginService& Service() { return *Utils::Service(); }
     /// Opens the login window and runs one frame, which completes the window.
@@ -38,10 +36,21 @@ protected:
         app->RunFrame();
         GetCodeButton().Press();
     }
-    void SignIn(const std::string& code = "001234") {
+    /// Asks for a code, and waits until it has been sent.
+    void GetCode() {
+        AskForCode();
+        TakeEventsUntil("OnGetVerifyNumberSuccessed");
+    }
+    void SignIn(const std::string& code = Code) {
         CodeField().SetText(code);
         app->RunFrame();
         LogInButton().Press();
+    }
+    /// Does what happens when the account service answers with this error.
+    static void ReportError(int32_t code) {
+        const auto error = std::make_shared<MetaCore::Message::SMSErrorInfo>();
+        error->resultCode = code;
+        Center().Send(EventType::OnSMSError, error);
     }
     static void Select(InputField& field) {
         engine::ui::PointerData pointer;
@@ -52,38 +61,39 @@ protected:
 TEST_F(Provider, WhatListenersChangeDuringAnEventTakesEffectAfterIt) {
     EventCenter center;
     Lines lines;
-    const auto note = [&lines](const char* who) {
-        return [&lines, who](EventType type, const engine::Payload&) {
-            lines.push_back(who + (" " + engine::EnumName(type)));
+    // Returns a listener that writes a line for each event: its name, and the event.
+    const auto makeListener = [&lines](const std::string& name) -> EventListenerDel {
+        return [&lines, name](EventType type, const engine::Payload&) {
+            lines.push_back(name + " " + engine::EnumName(type));
         };
     };
-    const EventListenerDel late = note("late"), leaving = note("leaving");
-
-    // During Init, the first listener adds `late` once more, removes `leaving`, and sends three events.
+    const EventListenerDel added = makeListener("added"), removed = makeListener("removed");
     center.AddLisnter([&](EventType type, const engine::Payload&) {
         if (type != EventType::Init) return;
-        center.AddLisnter(late);
-        center.RemoveListener(leaving);
+        center.AddLisnter(added);
+        center.RemoveListener(removed);
         for (const auto next : {EventType::Logout, EventType::OnLogout, EventType::UnInit}) center.Send(next);
         throw std::runtime_error("a broken listener");
     });
-    center.AddLisnter(leaving);
-    center.AddLisnter(late);
+    center.AddLisnter(removed);
     center.Send(EventType::Init);
-    EXPECT_EQ(lines, (Lines{"leaving Init", "late Init"}));
+    EXPECT_EQ(lines, Lines{"removed Init"});
 
-    // The three events follow in the next frames. A listener that was added twice gets each of them twice.
-    app->RunFrame();
-    app->RunFrame();
-    EXPECT_EQ(lines, (Lines{"leaving Init", "late Init", "late Logout", "late Logout", "late OnLogout",
-                            "late OnLogout", "late UnInit", "late UnInit"}));
-
-    // Removing it once leaves it there once.
-    center.RemoveListener(leaving);
-    center.RemoveListener(late);
+    // The events that were sent meanwhile follow in the next frame.
     lines.clear();
+    app->RunFrame();
+    app->RunFrame();
+    EXPECT_EQ(lines, (Lines{"added Logout", "added OnLogout", "added UnInit"}));
+
+    // A listener that was added twice gets each event twice. Removing it once leaves it there once.
+    lines.clear();
+    center.AddLisnter(added);
     center.Send(EventType::Logout);
-    EXPECT_EQ(lines, Lines{"late Logout"});
+    EXPECT_EQ(lines, (Lines{"added Logout", "added Logout"}));
+    lines.clear();
+    center.RemoveListener(added);
+    center.Send(EventType::Logout);
+    EXPECT_EQ(lines, Lines{"added Logout"});
 }
 
 TEST_F(Provider, PhoneNumberAndCodeSignTheUserIn) {
@@ -91,56 +101,55 @@ TEST_F(Provider, PhoneNumberAndCodeSignTheUserIn) {
     OpenWindow();
     EXPECT_EQ(TakeEventsUntil("LoginUILoaded"), (Lines{"Init", "LoginUILoaded"}));
 
-    // The user types the last digit and presses Return in the same frame.
+    // The Return key requests a code, even in the frame of the last digit.
     PhoneField().SetText(Number);
     PhoneField().ProcessKey({.code = engine::ui::KeyCode::Return});
-    EXPECT_EQ(TakeEventsUntil("OnGet"), (Lines{"GetVerifyNumber", "OnGetVerifyNumberSuccessed"}));
-
-    // The user changes the number after the code was requested. The code still belongs to the first number.
+    EXPECT_EQ(TakeEventsUntil("OnGetVerifyNumberSuccessed"),
+              (Lines{"GetVerifyNumber", "OnGetVerifyNumberSuccessed"}));
+    // The code belongs to this number, even if the field has another one by now.
     PhoneField().SetText("13900000000");
+
+    // The user can try again after a wrong code and after an expired one.
     SignIn("000000");
-    EXPECT_FALSE(LogInButton().IsInteractable());
-    EXPECT_EQ(TakeEventsUntil("OnSMS"), (Lines{"VerifyNumberLogin", "OnSMSError 30002"}));
+    EXPECT_FALSE(LogInButton().IsInteractable());  // until the server has answered
+    EXPECT_EQ(TakeEventsUntil("OnSMSError"), (Lines{"VerifyNumberLogin", "OnSMSError 30002"}));
     EXPECT_EQ(AwaitTip(), "Error");
-
-    // 30001: the code has expired.
-    const auto expired = std::make_shared<MetaCore::Message::SMSErrorInfo>();
-    expired->resultCode = 30001;
-    Center().Send(EventType::OnSMSError, expired);
-    TakeEventsUntil("OnSMS");
-    EXPECT_EQ(TextOf("Tips/Error"), "验证码不存在或已经过期,请重新输入");
-
-    // The right code.
+    constexpr int32_t CodeExpired = 30001;
+    ReportError(CodeExpired);
+    EXPECT_EQ(TextOf("Tips/Error"), "验证码不存在或已经过期,请重新输入");  // "… has expired, enter it again"
+    heard.clear();
     SignIn();
-    EXPECT_EQ(TakeEventsUntil("OnLogin"), (Lines{"VerifyNumberLogin", "OnLoginSucceed"}));
+    EXPECT_EQ(TakeEventsUntilLoginEnds(), (Lines{"VerifyNumberLogin", "OnLoginSucceed"}));
     EXPECT_FALSE(Window());
+
     const VerifyResult result = Service().VerifyResult();
-    EXPECT_EQ(result.displayName, "用户1234");
+    secrets.insert(secrets.end(), {result.vr_token, result.kavro});  // must not be logged
+    EXPECT_EQ(result.displayName, "用户1234");  // "user", and the end of the first number
     EXPECT_TRUE(server.Options().accounts->IsValidToken(result.vr_account_id, result.vr_token));
-    secrets.insert(secrets.end(), {result.vr_token, result.kavro});
     EXPECT_FALSE(MetaCore::GlobalData::Instance().isAnonymousLogin);
+    // This cookie proves the account to the server.
     EXPECT_EQ(LoginRestAPI::LoginRestAPICookie(), "KAVRO=" + result.kavro);
 
+    // The user stays signed in until the logout.
+    EXPECT_EQ(TakeEventsUntil("StopLooperLoginCheck"), Lines{"StopLooperLoginCheck"});
     EXPECT_TRUE(Service().IsLogin());
-    EXPECT_EQ(TakeEventsUntil("StopLooper"), Lines{"StopLooperLoginCheck"});
     Service().Logout();
     EXPECT_EQ(TakeEventsUntil("OnLogout"), (Lines{"Logout", "OnLogout"}));
     EXPECT_FALSE(Service().IsLogin());
 }
 
-/// Simulates another device. Sends the same requests to the server as the shipped login pages, but without a
-/// browser.
-class AnotherDevice {
+/// A browser, as far as the shipped login pages need one: sends their requests to the server.
+class Browser {
 public:
-    explicit AnotherDevice(const outside::LocalServer& server) : m_server(server) {}
+    explicit Browser(const outside::LocalServer& server) : m_server(server) {}
 
-    engine::JsonData Ask(const std::string& what, const std::string& body) {
+    engine::JsonData Post(const std::string& path, const std::string& body) {
         const auto request =
             engine::HttpRequest::Send({.method = "POST",
-                                       .url = m_server.Url("/app/login/" + what),
+                                       .url = m_server.Url("/app/login/" + path),
                                        .headers = {{"Content-Type", "application/json"}, {"Cookie", cookie}},
                                        .body = body});
-        set = request->Wait().headers["Set-Cookie"];
+        receivedCookie = request->Wait().headers["Set-Cookie"];
         return engine::JsonData::Parse(request->Answer().body);
     }
     /// Opens the URL from the QR code, as a user would, and keeps the cookie.
@@ -149,61 +158,73 @@ public:
         cookie = got.substr(0, got.find(';'));
     }
 
-    std::string cookie = "none=", set;
+    /// `cookie`: sent with each request. `receivedCookie`: from the response to the last Post().
+    std::string cookie = "none=", receivedCookie;
 
 private:
     const outside::LocalServer& m_server;
 };
 
-TEST_F(Provider, QrCodeThatAnotherDeviceConfirmsSignsTheUserIn) {
+/// Fixture for signing in with a QR code: `page` shows the code in the login window, and `phone` confirms it.
+/// Everybody can read the code, but only the page knows the key.
+class QrCode : public Provider {
+protected:
+    /// Sends a request about the code. Returns the new state of the sign-in, which is "over" if the server
+    /// refuses the request.
+    std::string PostFromPage(const char* path) {
+        return page.Post(path, engine::Format(R"({{"code":"{0}","key":"{1}"}})", code, key))
+            .At("state")
+            .AsText();
+    }
+    std::string PostFromPhone(const char* path) {
+        return phone.Post(path, engine::Format(R"({{"code":"{0}","key":"","yes":true}})", code))
+            .At("state")
+            .AsText();
+    }
+
+    Browser page{server}, phone{server};
+    const engine::JsonData begun = page.Post("begin", "{}");
+    const std::string code = begun.At("code").AsText(), key = begun.At("key").AsText();
+};
+
+TEST_F(QrCode, ConfirmedCodeSignsTheUserIn) {
     OpenWindow();
     app->RunFrame();
-    const std::string page = server.Url("/app/login?redirect=vask%3A%2F%2Forbix.login");
-    EXPECT_EQ(browser.Calls(), Lines{"load " + page});
-
-    // `panel` is the page with the QR code, `phone` the device that confirms it. Only the page knows the key.
-    AnotherDevice panel(server), phone(server);
-    const auto begun = panel.Ask("begin", "{}");
-    const std::string code = begun.At("code").AsText();
-    const std::string own = engine::Format(R"({{"code":"{0}","key":"{1}"}})", code, begun.At("key").AsText());
-    const std::string open = engine::Format(R"({{"code":"{0}","key":"","yes":true}})", code);
-    const auto state = [](AnotherDevice& device, const char* what, const std::string& body) {
-        return device.Ask(what, body).At("state").AsText();
-    };
-    EXPECT_EQ(state(panel, "wait", own), "waiting");
-    EXPECT_EQ(state(phone, "look", open), "opened");
+    const std::string url = server.Url("/app/login?redirect=vask%3A%2F%2Forbix.login");
+    EXPECT_EQ(browser.TakeCalls(), Lines{"load " + url});
 
     // The phone can only confirm after it has opened the address in the QR code, which gives it a cookie.
-    EXPECT_EQ(state(phone, "answer", open), "over");
+    EXPECT_EQ(PostFromPage("wait"), "waiting");
+    EXPECT_EQ(PostFromPhone("look"), "opened");
+    EXPECT_EQ(PostFromPhone("answer"), "over");
     phone.Visit(begun.At("address").AsText());
-    EXPECT_EQ(state(phone, "answer", open), "done");
+    EXPECT_EQ(PostFromPhone("answer"), "done");
 
-    // The page gets the account's cookie, but only once, and nobody gets it without the key.
-    EXPECT_EQ(state(phone, "wait", open), "over");
-    EXPECT_EQ(phone.set, "");
-    EXPECT_EQ(state(panel, "wait", own), "done");
-    const std::string kavro = phone.cookie.substr(phone.cookie.find('=') + 1);
-    EXPECT_TRUE(panel.set.starts_with("ENKAVRO=" + kavro + ";")) << panel.set;
-    EXPECT_EQ(state(panel, "wait", own), "over");
+    // Only the page gets the account's cookie, and only once.
+    const std::string cookie = phone.cookie.substr(phone.cookie.find('=') + 1);
+    EXPECT_EQ(PostFromPhone("wait"), "over");
+    EXPECT_EQ(phone.receivedCookie, "");
+    EXPECT_EQ(PostFromPage("wait"), "done");
+    EXPECT_TRUE(page.receivedCookie.starts_with("ENKAVRO=" + cookie + ";")) << page.receivedCookie;
+    EXPECT_EQ(PostFromPage("wait"), "over");
 
-    // The page tells the client, which reads the cookie and signs in with it.
-    browser.cookies = {{"other", "x"}, {"ENKAVRO", kavro}};
-    secrets.push_back(kavro);
+    // The page tells the client, which signs in with the cookie.
+    browser.cookies = {{"other", "x"}, {"ENKAVRO", cookie}};
+    secrets.push_back(cookie);
     heard.clear();
     browser.PageAt(0)->component->message.Raise("orbix.login");
-    EXPECT_EQ(TakeEventsUntil("OnLogin"), Lines{"OnLoginSucceed"});
+    EXPECT_EQ(TakeEventsUntilLoginEnds(), Lines{"OnLoginSucceed"});
     EXPECT_FALSE(Window());
     const VerifyResult result = Service().VerifyResult();
     EXPECT_TRUE(result.isWebKAVRO);
-    EXPECT_EQ(LoginRestAPI::LoginRestAPICookie(), "ENKAVRO=" + kavro);
+    EXPECT_EQ(LoginRestAPI::LoginRestAPICookie(), "ENKAVRO=" + cookie);
     EXPECT_TRUE(server.Options().accounts->IsValidToken(result.vr_account_id, result.vr_token));
 
-    // Sign in with the account service's own cookie instead of the web pages' one. It must lead to the same
-    // account.
+    // The account service has a cookie of its own, which leads to the same account.
     Service().VerifyResult().isWebKAVRO = false;
-    LoginRestAPI::Login(
-        false, [&] { heard.push_back("again"); }, nullptr);
-    TakeEventsUntil("again");
+    const auto onSuccess = [&] { heard.push_back("signed in again"); };
+    LoginRestAPI::Login(/*anonymous=*/false, onSuccess, nullptr);
+    EXPECT_TRUE(Until([&] { return !heard.empty() && heard.back() == "signed in again"; }));
     EXPECT_EQ(Service().VerifyResult().vr_account_id, result.vr_account_id);
 }
 
@@ -211,17 +232,17 @@ TEST_F(Provider, QrCodeIsLoadedAgainWhenTheNetworkIsBack) {
     engine::Device::Get().reachability = engine::Reachability::None;
     OpenWindow();
     app->RunFrame();
-    const Lines first = browser.Calls();
-    EXPECT_EQ(first.size(), 1u);
+    const Lines firstLoad = browser.TakeCalls();
+    EXPECT_EQ(firstLoad.size(), 1u);
 
+    // The page notices the network when the client's window gets the focus.
     engine::Device::Get().reachability = engine::Reachability::LocalNetwork;
     Windows().GetComponentBelow<Spheral::CommonWebView>()->OnFocus(true);
-    EXPECT_EQ(browser.Calls(), first);
-    engine::Device::Get() = engine::Device();
+    EXPECT_EQ(browser.TakeCalls(), firstLoad);
 }
 
 TEST_F(Provider, OnlyTheProvidersWebPagesGetTheAccountCookies) {
-    // Only the first three addresses belong to web pages. The others belong to files, which users can upload.
+    // The first three addresses belong to web pages, the others to files, which users can upload.
     engine::files::Write(engine::Settings::Get().data + "/site/config/envConfig.json", R"({"envs": [{"id": 7,
         "shop_domain": "https://shop", "vrfe_domain": "https://town:8443", "vr_web_domain": "https://web",
         "bussiness_domain": "https://files", "s3_endpoint": "https://files", "pta_domain": "https://files",
@@ -229,17 +250,25 @@ TEST_F(Provider, OnlyTheProvidersWebPagesGetTheAccountCookies) {
     ReadEnvironment();
     MetaCore::GlobalData& data = MetaCore::GlobalData::Instance();
     data.vr_token = "secret";
-    data.vr_account_id = "7";
-    using MetaEntrance::WebView;
+    data.vr_account_id = "ann";
 
-    for (const char* ours : {"https://shop/a", "https://town:8443/app/login", "https://web"}) {
-        EXPECT_EQ(WebView::CookieFor(WebView::Token, ours), "X-telvovr-auth-token=secret; HttpOnly") << ours;
-        EXPECT_EQ(WebView::CookieFor(WebView::AccountId, ours), "vr-account-id=7") << ours;
+    using MetaEntrance::WebView;
+    for (const char* page : {"https://shop/a", "https://town:8443/app/login", "https://web"}) {
+        EXPECT_EQ(WebView::CookieFor(WebView::Token, page), "X-telvovr-auth-token=secret; HttpOnly") << page;
+        EXPECT_EQ(WebView::CookieFor(WebView::AccountId, page), "vr-account-id=ann") << page;
     }
-    for (const char* other : {"https://files/upload.html", "http://shop/", "https://shop.elsewhere/",
-                              "https://elsewhere\\@shop/", "https://shop@elsewhere/", "shop", ""}) {
-        EXPECT_EQ(WebView::CookieFor(WebView::Token, other), "") << other;
-        EXPECT_EQ(WebView::CookieFor(WebView::AccountId, other), "") << other;
+    const std::pair<const char*, const char*> others[] = {
+        {"users' files", "https://files/upload.html"},
+        {"no encryption", "http://shop/"},
+        {"another host", "https://shop.elsewhere/"},
+        {"another host before a backslash", "https://elsewhere\\@shop/"},
+        {"user name before another host", "https://shop@elsewhere/"},
+        {"no URL", "shop"},
+        {"no text", ""},
+    };
+    for (const auto& [what, address] : others) {
+        EXPECT_EQ(WebView::CookieFor(WebView::Token, address), "") << what;
+        EXPECT_EQ(WebView::CookieFor(WebView::AccountId, address), "") << what;
     }
     data.vr_token = data.vr_account_id = {};
 }
@@ -249,35 +278,34 @@ TEST_F(Provider, ClosingTheWindowIsAFailedLogin) {
     TakeEventsUntil("LoginUILoaded");
     Window()->Owner().Find("Close")->GetComponent<Button>()->Press();
     EXPECT_FALSE(Window());
-    EXPECT_EQ(TakeEventsUntil("OnLogin"), (Lines{"StopLooperLoginCheck", "OnLoginFail"}));
+    EXPECT_EQ(TakeEventsUntilLoginEnds(), (Lines{"StopLooperLoginCheck", "OnLoginFail"}));
 
+    // The user can try again.
     OpenWindow();
     EXPECT_TRUE(Window());
 }
 
 TEST_F(Provider, VisitorCanTryAgainAfterAFailure) {
-    // Only the first attempt fails.
-    server.AddFault("/vr/account/platform/auth/v1/anonymous/login", {.times = 1, .status = 500});
-    for (const bool fails : {true, false}) {
+    const auto enterAsVisitor = [this] {
         Service().Login();
         OpenWindow();
-        EXPECT_EQ(Windows().ChildCount(), 1u);  // the second call has replaced the window
+        EXPECT_EQ(Windows().ChildCount(), 1u);  // the second login window has replaced the first
         heard.clear();
         VisitorButton().Press();
         EXPECT_FALSE(Window());
-        const Lines expected = {"AnonymousLogin", "StopLooperLoginCheck",
-                                fails ? "OnLoginFail" : "OnLoginSucceed"};
-        EXPECT_EQ(TakeEventsUntil("OnLogin"), expected);
-        EXPECT_EQ(Service().VerifyResult().vr_token.empty(), fails);
-        if (!fails) continue;
+        return TakeEventsUntilLoginEnds();
+    };
+    server.AddFault("/vr/account/platform/auth/v1/anonymous/login", {.times = 1, .status = 500});
+    EXPECT_EQ(enterAsVisitor(), (Lines{"AnonymousLogin", "StopLooperLoginCheck", "OnLoginFail"}));
+    EXPECT_TRUE(Service().VerifyResult().vr_token.empty());
+    const auto failure = engine::JsonData::Parse(*lastPayload.Get<std::string>());
+    EXPECT_EQ(failure.Keys(), (Lines{"status_code", "error_code", "message", "error_tips"}));
+    EXPECT_EQ(failure.At("status_code").AsInt(), 500);
+    EXPECT_EQ(failure.At("error_code").AsInt(), RestApi::Protocol::RequestFailed);
+    EXPECT_EQ(failure.At("error_tips").AsText(), "游客账号登录失败");  // "visitor login failed"
 
-        // The event has the details of the failure.
-        const auto failure = engine::JsonData::Parse(*lastPayload.Get<std::string>());
-        EXPECT_EQ(failure.Keys(), (Lines{"status_code", "error_code", "message", "error_tips"}));
-        EXPECT_EQ(failure.At("status_code").AsInt(), 500);
-        EXPECT_EQ(failure.At("error_code").AsInt(), RestApi::Protocol::RequestFailed);
-        EXPECT_EQ(failure.At("error_tips").AsText(), "游客账号登录失败");
-    }
+    EXPECT_EQ(enterAsVisitor(), (Lines{"AnonymousLogin", "StopLooperLoginCheck", "OnLoginSucceed"}));
+    EXPECT_FALSE(Service().VerifyResult().vr_token.empty());
     EXPECT_TRUE(MetaCore::GlobalData::Instance().isAnonymousLogin);
     EXPECT_FALSE(Service().IsLogin());  // visitors have to choose again at the next start
 }
@@ -285,71 +313,69 @@ TEST_F(Provider, VisitorCanTryAgainAfterAFailure) {
 TEST_F(Provider, LoginFailsAfterSixteenSecondsWithoutAResponse) {
     server.AddFault("/vr/account/platform/auth/v1/anonymous/login", {.silent = true});
     std::string failure;
-    LoginRestAPI::Login(true, nullptr, [&](const std::string& text) { failure = text; });
+    const auto onFailure = [&](const std::string& text) { failure = text; };
+    LoginRestAPI::Login(/*anonymous=*/true, nullptr, onFailure);
     Run(15);
     EXPECT_EQ(failure, "");
     Run(2);
     EXPECT_THAT(failure, testing::HasSubstr("No response in time"));
 }
 
-TEST_F(Provider, WrongPhoneNumberIsToldWhileTheUserTypes) {
+TEST_F(Provider, OnlyACompletePhoneNumberEnablesTheButtonForACode) {
     OpenWindow();
-    // Only a complete number with 11 digits enables the button for requesting a code.
-    const std::pair<const char*, const char*> numbers[] = {
+    const std::pair<const char*, const char*> wrongNumbers[] = {
         {"1380000123", ""},               // the user is still typing
         {"23800001234", "WrongNumber"},   // the first digit isn't 1
-        {"138000012345", "WrongNumber"},  // the tip stays until the length is right
+        {"138000012345", "WrongNumber"},  // a digit too many, so the tip stays
         {"", ""},
         {"1380000123a", ""},  // a letter
-        {Number, ""},
     };
-    for (const auto& [number, tip] : numbers) {
+    for (const auto& [number, tip] : wrongNumbers) {
         PhoneField().SetText(number);
         EXPECT_EQ(AwaitTip(), tip) << number;
-        EXPECT_EQ(GetCodeButton().Enabled(), number == Number) << number;
+        EXPECT_FALSE(GetCodeButton().Enabled()) << number;
     }
+    PhoneField().SetText(Number);
+    EXPECT_EQ(AwaitTip(), "");
+    EXPECT_TRUE(GetCodeButton().Enabled());
 
-    // The account service checks more than the client, and refuses this number with error 3.
+    // The account service can still refuse a number that looks right.
     AskForCode("12000001234");
-    EXPECT_EQ(TakeEventsUntil("OnSMS").back(), "OnSMSError 3");
+    EXPECT_EQ(TakeEventsUntil("OnSMSError").back(), "OnSMSError 3");
     EXPECT_EQ(AwaitTip(), "WrongNumber");
 }
 
-TEST_F(Provider, NewCodeCanBeRequestedAfterAMinute) {
+TEST_F(Provider, AnotherCodeCanBeRequestedAfterAMinute) {
     OpenWindow();
-    AskForCode();
-    TakeEventsUntil("OnGet");
-
-    // The button counts down the seconds.
-    const auto button = [] { return TextOf("CodeRow/GetCode"); };
-    EXPECT_EQ(button(), "验证码已发送（60）");
+    GetCode();
+    EXPECT_EQ(TextOf("CodeRow/GetCode"), "验证码已发送（60）");  // "code sent", and the seconds
     Run(3);
-    EXPECT_EQ(button(), "验证码已发送（57）");
+    EXPECT_EQ(TextOf("CodeRow/GetCode"), "验证码已发送（57）");
 
-    // Another code starts the countdown again. Its tip stays for five seconds longer, so for ten altogether.
+    // If another code is sent, the countdown starts again. The tip stays for five seconds for each code.
     Center().Send(EventType::OnGetVerifyNumberSuccessed);
-    EXPECT_EQ(button(), "验证码已发送（60）");
+    EXPECT_EQ(TextOf("CodeRow/GetCode"), "验证码已发送（60）");
     Run(6);
     EXPECT_EQ(AwaitTip(), "CodeSent");
     Run(1.5);
     EXPECT_EQ(AwaitTip(), "");
 
-    // A dialog hides the login window during the minute in which no new code can be requested.
+    // The time also passes while a dialog hides the login window.
     SceneObject* dialog = SceneObject::Create("Dialog", nullptr, true);
     Vask::Internal::UI::VaskUI::Instance()->Open(dialog);
     Run(60);
     Vask::Internal::UI::VaskUI::Instance()->Close(dialog);
     Run(0.1);
-    EXPECT_EQ(button(), "获取短信验证码");
+    EXPECT_EQ(TextOf("CodeRow/GetCode"), "获取短信验证码");  // "get a code"
     EXPECT_TRUE(GetCodeButton().Enabled());
 
-    // Requesting a new code clears the old one. When it has been sent, the user can type at once.
+    // Requesting a new code clears the old one.
     Select(CodeField());
     CodeField().SetText("654321");
     GetCodeButton().Press();
     EXPECT_EQ(CodeField().Text(), "");
-    // In the client, pressing the button for a new code takes the focus from the code field. Press() doesn't,
-    // so do it here.
+    // In the client, pressing that button takes the focus from the field. When the code has been sent, the
+    // field has the focus again.
     CodeField().DeactivateInputField();
     Center().Send(EventType::OnGetVerifyNumberSuccessed);
     EXPECT_TRUE(engine::ui::EventSystem::IsTyping());
@@ -357,19 +383,24 @@ TEST_F(Provider, NewCodeCanBeRequestedAfterAMinute) {
 
 TEST_F(Provider, AccountProblemsAreExplainedInPlaceOfTheFields) {
     OpenWindow();
-    const std::pair<int32_t, const char*> codes[] = {
-        {14, "帐号异常"},             // a problem with the account
-        {30000, "请至手机继续登录"},  // too many codes: the user has to continue on the phone
-        {77, "欢迎登录泰沃帐号"},     // an unknown error, which leaves the fields
+    constexpr int32_t AccountProblem = 14, TooManyCodes = 30000;
+    const std::pair<int32_t, const char*> errors[] = {
+        {AccountProblem, "帐号异常"},        // "account problem"
+        {TooManyCodes, "请至手机继续登录"},  // "continue on your phone"
     };
-    for (const auto& [code, title] : codes) {
-        const auto error = std::make_shared<MetaCore::Message::SMSErrorInfo>();
-        error->resultCode = code;
-        Center().Send(EventType::OnSMSError, error);
+    for (const auto& [code, title] : errors) {
+        ReportError(code);
         EXPECT_EQ(TextOf("Title"), title);
-        EXPECT_EQ(LogInButton().Owner().ActiveInHierarchy(), code == 77);
+        EXPECT_FALSE(LogInButton().Owner().ActiveInHierarchy());
         Get<Button>("Buttons/TwoButtons/Right/OtherAccount").Press();
+        EXPECT_TRUE(LogInButton().Owner().ActiveInHierarchy());
     }
+
+    // An unknown error leaves the fields visible.
+    constexpr int32_t UnknownError = 77;
+    ReportError(UnknownError);
+    EXPECT_EQ(TextOf("Title"), "欢迎登录泰沃帐号");  // "welcome"
+    EXPECT_TRUE(LogInButton().Owner().ActiveInHierarchy());
 }
 
 class ProviderOnAPhone : public Provider {
@@ -379,11 +410,9 @@ protected:
 
 TEST_F(ProviderOnAPhone, PhoneUserSignsInAndIsRememberedAtTheNextLogin) {
     OpenWindow();
-    // On a phone, the account service itself opens the window, without the event LoginUILoaded.
-    EXPECT_EQ(heard, Lines{"Init"});
+    EXPECT_EQ(heard, Lines{"Init"});  // on a phone, the account service opens its own window
     ASSERT_TRUE(Window());
-    AskForCode();
-    TakeEventsUntil("OnGet");
+    GetCode();
     SignIn();
     TakeEventsUntil("OnLoginSucceed");
     EXPECT_FALSE(Window());
@@ -391,7 +420,7 @@ TEST_F(ProviderOnAPhone, PhoneUserSignsInAndIsRememberedAtTheNextLogin) {
     // The next login needs no window.
     heard.clear();
     Service().Login();
-    EXPECT_EQ(TakeEventsUntil("OnLogin"), Lines{"OnLoginSucceed"});
+    EXPECT_EQ(TakeEventsUntilLoginEnds(), Lines{"OnLoginSucceed"});
 }
 
 class ProviderInAHeadset : public Provider {
@@ -405,14 +434,14 @@ protected:
     }
 };
 
-TEST_F(ProviderInAHeadset, KeypadTypesIntoThePressedField) {
+TEST_F(ProviderInAHeadset, HeadsetUserSignsInWithTheKeypad) {
     OpenWindow();
     const SceneObject& keypad = *Window()->Owner().Find("Keypad");
     EXPECT_FALSE(keypad.Active());
     Select(PhoneField());
     EXPECT_TRUE(keypad.Active());
 
-    // The phone number: first with a digit too few, then with a wrong one that is erased.
+    // The user forgets the last digit, then types two wrong ones and erases them.
     Type("1380000123");
     Key("Enter").Press();
     EXPECT_EQ(AwaitTip(), "WrongNumber");
@@ -422,12 +451,12 @@ TEST_F(ProviderInAHeadset, KeypadTypesIntoThePressedField) {
     Type("4");
     EXPECT_EQ(PhoneField().Text(), Number);
     Key("Enter").Press();
-    TakeEventsUntil("OnGet");
-    EXPECT_FALSE(Key("Enter").Enabled());
+    TakeEventsUntil("OnGetVerifyNumberSuccessed");
+    EXPECT_FALSE(Key("Enter").Enabled());  // it can only request one code
 
     // From now on, the keypad writes into the field for the code.
-    Key("Backspace").Press();
-    Type("001234");
+    Key("Backspace").Press();  // there's nothing to erase
+    Type(Code);
     app->RunFrame();
     LogInButton().Press();
     TakeEventsUntil("OnLoginSucceed");

@@ -34,61 +34,62 @@ protected:
                          });
         });
     }
-    static bool Listens() { return Window()->Owner().Find("Panel/Tips/Speak")->Active(); }
-    /// Presses a microphone button, and waits until the window has stopped listening.
-    void Press(SceneObject& button) {
+    // The buttons that start a recording for each field.
+
+    static SceneObject& PhoneMicrophone() { return *Window()->Owner().Find("Panel/PhoneRow/SpeakPhone"); }
+    static SceneObject& CodeMicrophone() { return *Window()->Owner().Find("Panel/CodeRow/SpeakCode"); }
+    static bool IsListening() { return Window()->Owner().Find("Panel/Tips/Speak")->Active(); }
+    static void PressMicrophone(SceneObject& button) {
         button.GetComponent<UI::Protocol::UIClickEvent>()->BubbleEvent("speak", button);
-        EXPECT_TRUE(Listens());
-        EXPECT_TRUE(Until([] { return !Listens(); }));
+    }
+    /// Presses a microphone button, and waits until the recording has ended.
+    void RecordWith(SceneObject& button) {
+        PressMicrophone(button);
+        EXPECT_TRUE(IsListening());
+        EXPECT_TRUE(Until([] { return !IsListening(); }));
     }
 };
 
 TEST_F(Speak, SpokenDigitsFillTheFieldBesideTheButton) {
     SetRecognised("13800001234");
-    Press(*Window()->Owner().Find("Panel/PhoneRow/SpeakPhone"));
+    RecordWith(PhoneMicrophone());
     EXPECT_EQ(PhoneField().Text(), "13800001234");
     SetRecognised("0012345");
-    Press(*Window()->Owner().Find("Panel/CodeRow/SpeakCode"));
+    RecordWith(CodeMicrophone());
     EXPECT_EQ(CodeField().Text(), "001234");  // a code has six digits
 
-    // If nothing was recognised, the field stays as it is.
+    // If nothing is recognised, the field keeps its text.
     SetRecognised("");
-    Press(*Window()->Owner().Find("Panel/CodeRow/SpeakCode"));
+    RecordWith(CodeMicrophone());
     EXPECT_EQ(CodeField().Text(), "001234");
     EXPECT_EQ(AwaitTip(), "Error");
 }
 
-TEST_F(Speak, TypingStopsTheRecording) {
-    SetRecognised("What others say");
-    SceneObject& button = *Window()->Owner().Find("Panel/PhoneRow/SpeakPhone");
+TEST_F(Speak, TypingStopsTheRecordingButErasingDoesNot) {
+    SetRecognised("13800001234");
     PhoneField().SetText("13");
-    button.GetComponent<UI::Protocol::UIClickEvent>()->BubbleEvent("speak", button);
-
-    // Erasing digits doesn't stop it.
+    PressMicrophone(PhoneMicrophone());
     for (const char* rest : {"1", ""}) PhoneField().SetText(rest);
-    for (int i = 0; i < 10; ++i) app->RunFrame(0.1);
-    EXPECT_TRUE(Listens());
+    Run(1);
+    EXPECT_TRUE(IsListening());
 
+    // After typing, the spoken number doesn't arrive any more.
     PhoneField().SetText("1380");
-    for (int i = 0; i < 50; ++i) app->RunFrame(0.1);
-    EXPECT_FALSE(Listens());
+    Run(5);
+    EXPECT_FALSE(IsListening());
     EXPECT_EQ(PhoneField().Text(), "1380");
 }
 
-TEST_F(Speak, SecondRecordingKeepsTheResultOfTheFirst) {
+TEST_F(Speak, SecondRecordingDoesNotCancelTheFirst) {
     SetRecognised("13800001234");
     const std::string path = "/meta/open/api/capability/v1/task/standard/asr/submit";
     server.AddFault(path, {.times = 1, .late = std::chrono::milliseconds(300)});
-    SceneObject& button = *Window()->Owner().Find("Panel/PhoneRow/SpeakPhone");
-    const auto press = [&] {
-        button.GetComponent<UI::Protocol::UIClickEvent>()->BubbleEvent("speak", button);
-    };
 
-    // Press the button again while the server is still working on the first recording.
-    press();
+    // The second recording begins while the server is still working on the first one.
+    PressMicrophone(PhoneMicrophone());
     EXPECT_TRUE(Until([&] { return !server.Requests().empty() && server.Requests().back().path == path; }));
-    press();
-    // Run very short frames, so that the first response arrives before the second recording ends.
+    PressMicrophone(PhoneMicrophone());
+    // Very short frames let the server respond before the second recording ends.
     for (int i = 0; i < 2000 && PhoneField().Text().empty(); ++i) {
         app->RunFrame(0.001);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -103,53 +104,56 @@ TEST_F(Speak, SecondRecordingKeepsTheResultOfTheFirst) {
 class SpeakInAHeadset : public Speak {
 protected:
     SpeakInAHeadset() : Speak("headset") {}
+    /// Opens the keypad, which then writes into this field.
+    static void SelectPhoneField() {
+        engine::ui::PointerData pointer;
+        PhoneField().GetComponent<engine::ui::PressTrigger>()->onDown.Raise(pointer);
+    }
+    static SceneObject& Keypad(const std::string& part) { return *Window()->Owner().Find("Keypad/" + part); }
+    static bool Shows(const std::string& part) { return Keypad(part).Active(); }
+    static void Press(const std::string& button) { Keypad(button).GetComponent<Button>()->Press(); }
 };
 
 TEST_F(SpeakInAHeadset, MicrophoneReplacesTheKeysUntilTheUserSwitchesBack) {
     SetRecognised("13800001234");
-    SceneObject& keypad = *Window()->Owner().Find("Keypad");
-    const auto shown = [&](const char* name) { return keypad.Find(name)->Active(); };
-    engine::ui::PointerData pointer;
-    PhoneField().GetComponent<engine::ui::PressTrigger>()->onDown.Raise(pointer);
+    SelectPhoneField();
+    Press("SwitchASR");  // to the microphone, which starts a recording
+    EXPECT_TRUE(Shows("Voice"));
+    EXPECT_TRUE(Shows("Voice/Listening"));
+    EXPECT_FALSE(Shows("Voice/Start"));
+    EXPECT_FALSE(Shows("Keys"));
 
-    // Switching to the microphone starts a recording.
-    keypad.Find("SwitchASR")->GetComponent<Button>()->Press();
-    EXPECT_TRUE(shown("Voice"));
-    EXPECT_TRUE(shown("Voice/Listening"));
-    EXPECT_FALSE(shown("Voice/Start"));
-    EXPECT_FALSE(shown("Keys"));
-    EXPECT_TRUE(Until([] { return !Listens(); }));
+    // At its end, the user can start another one.
+    EXPECT_TRUE(Until([] { return !IsListening(); }));
     EXPECT_EQ(PhoneField().Text(), "13800001234");
-    EXPECT_TRUE(shown("Voice/Start"));
-    EXPECT_FALSE(shown("Voice/Listening"));
-
-    // The user can start another one.
+    EXPECT_FALSE(Shows("Voice/Listening"));
+    EXPECT_TRUE(Shows("Voice/Start"));
     PhoneField().SetText("");
-    Press(*keypad.Find("Voice/Start"));
+    RecordWith(Keypad("Voice/Start"));
     EXPECT_EQ(PhoneField().Text(), "13800001234");
 
-    keypad.Find("SwitchKeyboard")->GetComponent<Button>()->Press();
-    EXPECT_TRUE(shown("Keys"));
-    EXPECT_FALSE(shown("Voice"));
+    Press("SwitchKeyboard");
+    EXPECT_TRUE(Shows("Keys"));
+    EXPECT_FALSE(Shows("Voice"));
 }
 
 TEST_F(SpeakInAHeadset, SpokenNumberArrivesAfterSwitchingBackToTheKeys) {
-    SceneObject& keypad = *Window()->Owner().Find("Keypad");
-    const auto press = [&](const char* name) { keypad.Find(name)->GetComponent<Button>()->Press(); };
-    engine::ui::PointerData pointer;
-    PhoneField().GetComponent<engine::ui::PressTrigger>()->onDown.Raise(pointer);
-    for (const std::string said : {"", "13800001234"}) {
-        SetRecognised(said);
-        press("SwitchASR");
-        press("SwitchKeyboard");
-        EXPECT_TRUE(Until([] { return !Listens(); }));
-        EXPECT_EQ(PhoneField().Text(), said);
-        EXPECT_EQ(AwaitTip(), said.empty() ? "Error" : "");
+    SelectPhoneField();
+    const auto recordAndSwitchBack = [this](const std::string& spokenText) {
+        SetRecognised(spokenText);
+        Press("SwitchASR");  // to the microphone, which starts a recording
+        Press("SwitchKeyboard");
+        EXPECT_TRUE(Until([] { return !IsListening(); }));
+    };
+    recordAndSwitchBack("");
+    EXPECT_EQ(PhoneField().Text(), "");
+    EXPECT_EQ(AwaitTip(), "Error");
+    Press("Keys/Backspace");  // hides the tip, although there's nothing to erase
+    EXPECT_EQ(AwaitTip(), "");
 
-        // The key hides the tip, even if there is nothing to erase.
-        press("Keys/Backspace");
-        EXPECT_EQ(AwaitTip(), "");
-    }
+    recordAndSwitchBack("13800001234");
+    EXPECT_EQ(PhoneField().Text(), "13800001234");
+    EXPECT_EQ(AwaitTip(), "");
 }
 
 }  // namespace

@@ -20,23 +20,17 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using Lines = std::vector<std::string>;
 
-/// Returns the items of an announcement with this JSON content: the type, "*" for an entry of a list, and the
-/// text.
+/// Returns the items of an announcement with this JSON content: a line with the type and the text of each.
 Lines ItemsOf(const std::string& children) {
     Lines items;
     for (const auto& item : NoticeDetailData(R"({"child":)" + children + "}").datas)
-        items.push_back(engine::EnumName(item.type) + (item.haveLi ? "* " : " ") + item.detail);
+        items.push_back(engine::EnumName(item.type) + (item.haveLi ? ", list entry: " : ": ") + item.detail);
     return items;
 }
 
 TEST(NoticeDetail, TreeOfElementsBecomesAListOfItems) {
-    const std::string deep = [] {
-        std::string tree;
-        for (int i = 0; i < 90; ++i) tree += R"({"tag":"div","child":)";
-        tree += R"({"text":"deep"})";
-        for (int i = 0; i < 90; ++i) tree += "}";
-        return tree;
-    }();
+    std::string deepTree = R"({"text":"deep"})";
+    for (int i = 0; i < 90; ++i) deepTree = R"({"tag":"div","child":)" + deepTree + "}";
     const struct {
         const char* what;
         std::string children;
@@ -46,30 +40,30 @@ TEST(NoticeDetail, TreeOfElementsBecomesAListOfItems) {
          R"([{"tag":"h1","child":[{"node":"text","text":"Notice"}]},
              {"tag":"p","child":[{"text":"Line one"},{"tag":"br"},{"text":"Line two"}]},
              {"tag":"hr"},{"tag":"img","attr":{"src":"u"}}])",
-         {"FirstTitle Notice", "Content Line one", "Content \nLine two", "Line ", "Image u"}},
+         {"FirstTitle: Notice", "Content: Line one", "Content: \nLine two", "Line: ", "Image: u"}},
         {"titles of one kind become one",
          R"([{"tag":"h1","child":{"node":"text","text":"A"}},{"tag":"h2","child":{"node":"text","text":"B"}},
              {"tag":"h2","child":{"node":"text","text":"C"}}])",
-         {"FirstTitle A", "SecondTitle BC"}},
-        {"the first paragraph of an entry is the entry",
+         {"FirstTitle: A", "SecondTitle: BC"}},
+        {"only the first paragraph of a list's entry is marked as an entry",
          R"([{"tag":"li","child":[{"tag":"p","child":[{"text":"A"}]},{"tag":"p","child":[{"text":"B"}]}]}])",
-         {"Content* A", "Content B"}},
+         {"Content, list entry: A", "Content: B"}},
         {"colours, bold and slanted",
          R"([{"tag":"span","attr":{"style":["color:","rgb(255,","102,","0);"]},"child":{"node":"text","text":"Hot"}},
              {"tag":"strong","child":{"node":"text","text":"b"}},{"tag":"em","child":{"node":"text","text":"i"}}])",
-         {"Content <color=#FF6600>Hot</color><b>b</b><i>i</i>"}},
-        {"colours that are none",
+         {"Content: <color=#FF6600>Hot</color><b>b</b><i>i</i>"}},
+        {"colours in another format, out of range or missing are ignored",
          R"([{"tag":"span","attr":{"style":["color:","#FF6600;"]},"child":{"node":"text","text":"A"}},
              {"tag":"span","attr":{"style":["color:","rgb(300,","0,","0);"]},"child":{"node":"text","text":"B"}},
              {"tag":"span","attr":{"style":["color:"]},"child":{"node":"text","text":"C"}}])",
-         {"Content ABC"}},
+         {"Content: ABC"}},
         {"a picture inside a text comes before it",
          R"([{"tag":"a","attr":{"href":"t"},"child":[{"tag":"img","attr":{"src":"u"}},{"node":"text","text":"here"}]}])",
-         {"Image u", "Content <a href=t>here</a>"}},
+         {"Image: u", "Content: <a href=t>here</a>"}},
         {"what is broken is left out",
          R"([{"tag":"img"},7,null,{"tag":"a","child":"x"},{"tag":5},{"text":"good"}])",
-         {"Content good"}},
-        {"a deep tree", deep, {"Content deep"}},
+         {"Content: good"}},
+        {"a text within 90 elements", deepTree, {"Content: deep"}},
     };
     for (const auto& [what, children, items] : cases) EXPECT_EQ(ItemsOf(children), items) << what;
 }
@@ -107,6 +101,16 @@ protected:
         notice["content_to_json"]["child"] = JsonData::Parse(children);
         return notice.Write();
     }
+    std::string CurrentAnnouncement(const std::string& title, const std::string& children) const {
+        return Announcement(title, -1, 1, children);
+    }
+    /// Adds a picture to the server that is 10 pixels high. Returns its element for an announcement.
+    std::string AddPicture(const std::string& path, int width) {
+        const std::vector<std::byte> pixels(static_cast<size_t>(width) * 10 * 4);
+        const std::string png = engine::EncodePngPicture(width, 10, pixels.data());
+        server.Route("GET", path, [png](const outside::Request&, outside::Reply reply) { reply.Send(png); });
+        return R"({"tag":"img","attr":{"src":")" + server.Url(path) + R"("}})";
+    }
     void Open() {
         UI::UIManager::Instance()->OpenWindow("mobile/UI/NoticeWindow.prefab", {}, true);
         ASSERT_TRUE(Until([this] { return Window() && (!Texts("Titles").empty() || Sees("Nothing")); }));
@@ -126,128 +130,135 @@ protected:
         return texts;
     }
 
+    /// Returns a line for each picture: its own width, and the aspect ratio at which it's shown.
+    static Lines ShownPictures() {
+        Lines pictures;
+        for (const auto& view : Part("Content").GetComponentsBelow<engine::ui::RawImage>()) {
+            const engine::Vector2 size = view->Rectangle().Size();
+            const auto picture = view->Picture();
+            pictures.push_back(picture ? engine::Format("{0} pixels wide, shown at {1}:1", picture->Width(),
+                                                        std::round(size.x / size.y))
+                                       : "none");
+        }
+        return pictures;
+    }
+    static void SelectTitle(size_t index) {
+        Part("Titles").GetComponentsBelow<Toggle>()[index]->SetIsOn(true);
+    }
+    /// Taps the first character of the text.
+    static void Tap(HyperlinkText& text) {
+        const engine::Rectangle area = text.Rectangle().Rect();
+        engine::ui::PointerData tap;
+        tap.position = engine::ui::WorldToScreen(
+            nullptr, text.Rectangle().PointToWorld({area.x + 10, area.Top() - 15, 0}));
+        text.OnPointerClick(tap);
+    }
+
     Lines pages;
 };
 
-TEST_F(NoticeWindowTest, CurrentAnnouncementsAreShownAndOnlyTheirWebLinksOpen) {
-    const std::string links =
-        R"([{"tag":"a","attr":{"href":"https://ostrel.example/news#today"},"child":[{"node":"text","text":"news"}]},
-            {"tag":"a","attr":{"href":"file:///etc/passwd"},"child":[{"node":"text","text":"file"}]},
-            {"tag":"img","attr":{"src":"/etc/passwd"}}])";
-    Answer({Announcement("old", -2, -1, R"([{"text":"A"}])"),
-            Announcement("first", -1, 1, R"([{"tag":"li","child":[{"text":"B"}]}])"), "7",
-            Announcement("second", -1, 1, links), Announcement("later", 1, 2, R"([{"text":"D"}])")});
-
-    // "old" has ended, "later" hasn't begun, and "7" isn't an announcement. The text is an entry of a list,
-    // so it's indented.
+TEST_F(NoticeWindowTest, CurrentAnnouncementsAreRequestedEachTimeTheWindowOpens) {
+    Answer({Announcement("ended", -2, -1, "[]"),
+            Announcement("first", -1, 1, R"([{"tag":"li","child":[{"text":"entry"}]}])"), "7",
+            Announcement("second", -1, 1, "[]"), Announcement("later", 1, 2, "[]")});
     Open();
-    EXPECT_THAT(Texts("Titles"), ElementsAre("first", "second"));
-    EXPECT_THAT(Texts("Content"), ElementsAre("\u00A0\u00A0B"));
+    EXPECT_THAT(Texts("Titles"), ElementsAre("first", "second"));     // the 7 isn't an announcement
+    EXPECT_THAT(Texts("Content"), ElementsAre("\u00A0\u00A0entry"));  // a list's entry, indented
 
-    // The second one has a link to a web page and one to a file. The user taps both.
-    Part("Titles").GetComponentsBelow<Toggle>()[1]->SetIsOn(true);
-    app->RunFrame();
-    EXPECT_THAT(Texts("Content"), ElementsAre(HasSubstr("news"), HasSubstr("file")));
-    for (const auto& text : Part("Content").GetComponentsBelow<HyperlinkText>()) {
-        const engine::Rectangle shown = text->Rectangle().Rect();
-        engine::ui::PointerData tap;
-        tap.position = engine::ui::WorldToScreen(
-            nullptr, text->Rectangle().PointToWorld({shown.x + 10, shown.Top() - 15, 0}));
-        text->OnPointerClick(tap);
-    }
-    EXPECT_EQ(pages, Lines{"https://ostrel.example/news#today"});
-
-    // The window requests the announcements again each time it opens.
     int closed = 0;
     Window()->onCloseEvent = [&] { ++closed; };
-    Answer({});
     Part("CloseButton").GetComponent<engine::ui::Button>()->Press();
     EXPECT_EQ(closed, 1);
     EXPECT_FALSE(Sees("Titles"));
+
+    Answer({});
     Open();
     EXPECT_TRUE(Sees("Nothing"));
     EXPECT_THAT(Texts("Titles"), ElementsAre());
 }
 
-TEST_F(NoticeWindowTest, LatePictureStaysOutOfTheNextAnnouncement) {
-    const auto picture = [this](const std::string& path, int width) {
-        const std::vector<std::byte> pixels(static_cast<size_t>(width) * 10 * 4);
-        const std::string png = engine::EncodePngPicture(width, 10, pixels.data());
-        server.Route("GET", path, [png](const outside::Request&, outside::Reply reply) { reply.Send(png); });
-        return R"({"tag":"img","attr":{"src":")" + server.Url(path) + R"("}})";
-    };
-
-    // The first announcement has a picture of 20 x 10 pixels, which comes 300 ms late. The second one has a
-    // picture of 40 x 10 pixels, and the third one has the first picture three times.
-    const std::string slow = picture("/slow", 20), quick = picture("/quick", 40);
-    server.AddFault("/slow", {.late = std::chrono::milliseconds(300)});
-    Answer({Announcement("A", -1, 1, "[" + slow + "]"), Announcement("B", -1, 1, "[" + quick + "]"),
-            Announcement("C", -1, 1, engine::Format("[{0},{0},{0}]", slow))});
+TEST_F(NoticeWindowTest, OnlyLinksToWebPagesOpen) {
+    Answer({CurrentAnnouncement("Title", R"([
+        {"tag":"a","attr":{"href":"https://ostrel.example/news#today"},"child":[{"node":"text","text":"news"}]},
+        {"tag":"a","attr":{"href":"file:///etc/passwd"},"child":[{"node":"text","text":"file"}]},
+        {"tag":"img","attr":{"src":"/etc/passwd"}}])")});
     Open();
-    // Returns the width and the aspect ratio of each picture.
-    const auto shown = [] {
-        Lines pictures;
-        for (const auto& view : Part("Content").GetComponentsBelow<engine::ui::RawImage>()) {
-            const engine::Vector2 size = view->Rectangle().Size();
-            const auto texture = view->Picture();
-            pictures.push_back(
-                texture ? engine::Format("{0} {1}", texture->Width(), std::round(size.x / size.y)) : "none");
-        }
-        return pictures;
-    };
-    const auto choose = [](size_t title) {
-        Part("Titles").GetComponentsBelow<Toggle>()[title]->SetIsOn(true);
-    };
-
-    // Choose the second announcement while the first one is still loading its picture, and wait until that
-    // picture has come.
-    choose(1);
-    EXPECT_TRUE(Until([&] { return shown() == Lines{"40 4"}; }));
-    const auto late = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
-    Until([&] { return std::chrono::steady_clock::now() > late; });
-    EXPECT_EQ(shown(), Lines{"40 4"});
-
-    // "/slow" has been loaded by now, so three new views show this picture at once.
-    choose(2);
     app->RunFrame();
-    EXPECT_EQ(shown(), (Lines{"20 2", "20 2", "20 2"}));
+    EXPECT_THAT(Texts("Content"), ElementsAre(HasSubstr("news"), HasSubstr("file")));
+    EXPECT_EQ(ShownPictures(), Lines{"none"});  // a picture's place, which stays empty
+    for (HyperlinkText* text : Part("Content").GetComponentsBelow<HyperlinkText>()) Tap(*text);
+    EXPECT_EQ(pages, Lines{"https://ostrel.example/news#today"});
+}
+
+TEST_F(NoticeWindowTest, LatePictureStaysOutOfTheNextAnnouncement) {
+    const std::string late = AddPicture("/late", /*width=*/20), quick = AddPicture("/quick", /*width=*/40);
+    server.AddFault("/late", {.late = std::chrono::milliseconds(300)});
+    Answer({CurrentAnnouncement("A", "[" + late + "]"), CurrentAnnouncement("B", "[" + quick + "]"),
+            CurrentAnnouncement("C", engine::Format("[{0},{0},{0}]", late))});
+    Open();
+
+    // The user already reads the second announcement when the picture of the first one comes.
+    SelectTitle(1);
+    EXPECT_TRUE(Until([] { return ShownPictures() == Lines{"40 pixels wide, shown at 4:1"}; }));
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    Until([&] { return std::chrono::steady_clock::now() > end; });
+    EXPECT_EQ(ShownPictures(), Lines{"40 pixels wide, shown at 4:1"});
+
+    // The third announcement has the late picture three times, and shows it at once.
+    SelectTitle(2);
+    app->RunFrame();
+    EXPECT_EQ(ShownPictures(), Lines(3, "20 pixels wide, shown at 2:1"));
 }
 
 TEST_F(NoticeWindowTest, LongListsTitlesAndTextsAreCutOff) {
-    // 150 announcements. The first one has a title of 300,001 bytes, 900 pictures and 1500 paragraphs.
-    Lines parts(900, R"({"tag":"img","attr":{"src":"http://127.0.0.1:1/x.png"}})");
-    parts.resize(2400, R"({"tag":"p","child":[{"text":"x"}]})");
-    std::string title = "a";
-    for (int i = 0; i < 100000; ++i) title += "字";
-    Lines notices(150, Announcement("more", -1, 1, "[]"));
-    notices.front() = Announcement(title, -1, 1, "[" + engine::Join(parts, ",") + "]");
-    Answer(notices);
+    // "a" has one byte, and "字" has three.
+    const auto makeTitle = [](int count) {
+        std::string title = "a";
+        for (int i = 0; i < count; ++i) title += "字";
+        return title;
+    };
+    Lines elements(990, R"({"tag":"img","attr":{"src":"http://127.0.0.1:1/x.png"}})");
+    elements.resize(2400, R"({"tag":"p","child":[{"text":"x"}]})");
+    Lines announcements(150, CurrentAnnouncement("Title", "[]"));
+    announcements.front() = CurrentAnnouncement(makeTitle(100'000), "[" + engine::Join(elements, ",") + "]");
+    Answer(announcements);
     Open();
 
-    // At most 100 announcements, 200 bytes of a title, and 1000 elements of a text, of these 20 pictures.
+    // The limits are 100 announcements, 200 bytes of a title, and 1000 elements of a text, of these 20
+    // pictures. So 10 paragraphs are left behind the 990 pictures.
     EXPECT_EQ(Texts("Titles").size(), 100u);
-    EXPECT_EQ(Texts("Titles").front(), title.substr(0, 199) + "…");
-    EXPECT_EQ(Texts("Content").size(), 100u);
+    EXPECT_EQ(Texts("Titles").front(), makeTitle(66) + "…");
+    EXPECT_EQ(Texts("Content").size(), 10u);
     EXPECT_EQ(Part("Content").GetComponentsBelow<engine::ui::RawImage>().size(), 20u);
 }
 
-TEST_F(NoticeWindowTest, LinkRangesCountOnlyVisibleCharacters) {
-    // A link without an address ("<a href= >") isn't a link, so its ten characters are visible.
+TEST_F(NoticeWindowTest, PositionsOfLinksCountOnlyVisibleCharacters) {
+    const struct {
+        const char *what, *text, *link;
+    } cases[] = {
+        {"tags are invisible", "<b>ab <a href=u>cd</a></b>", "u from 3 to 5"},
+        {"characters of several bytes count once", "一二 <a href=u>三四</a>", "u from 3 to 5"},
+        {"links are marked with this character, so it's removed", "a\uFDD0<a href=u>b</a>", "u from 1 to 2"},
+        {"a tag without an address is visible", "<a href= ><a href=u><i>x</i></a>", "u from 10 to 11"},
+        {"so is an incomplete tag", "<a href=u>x</a><a href=", "u from 0 to 1"},
+    };
     HyperlinkText& text = *SceneObject::Create("Text", nullptr, true)->AddComponent<HyperlinkText>();
-    text.SetText("<b>一\uFDD0 <a href=u>二三</a></b> <a href= ><a href=v><i>x</i></a><a href=");
-    Lines links;
-    for (const auto& link : text.Links())
-        links.push_back(engine::Format("{0} {1}-{2}", link.name, link.startIndex, link.endIndex));
-    EXPECT_THAT(links, ElementsAre("u 2-4", "v 15-16"));
+    for (const auto& [what, written, expected] : cases) {
+        text.SetText(written);
+        Lines links;
+        for (const auto& link : text.Links())
+            links.push_back(engine::Format("{0} from {1} to {2}", link.name, link.startIndex, link.endIndex));
+        EXPECT_THAT(links, ElementsAre(expected)) << what;
+    }
 }
 
 TEST_F(NoticeWindowTest, AppVersionHasOnlyItsFirstThreeParts) {
-    // The translation puts a label before the version.
+    // The translated text begins with a label, which isn't part of the version.
     MetaCore::Localization::LoadCSV("KEY=zh\nWaitPanelVersion=版本:{0}");
-    engine::Device::Get().applicationVersion = "2.5.1.1034";
-    EXPECT_EQ(NoticeMessage::GetAppVersion(), "2.5.1");
-    engine::Device::Get().applicationVersion = "2.5.1";
-    EXPECT_EQ(NoticeMessage::GetAppVersion(), "2.5.1");
+    for (const char* version : {"2.5.1.1034", "2.5.1"}) {
+        engine::Device::Get().applicationVersion = version;
+        EXPECT_EQ(NoticeMessage::GetAppVersion(), "2.5.1");
+    }
 }
 
 }  // namespace

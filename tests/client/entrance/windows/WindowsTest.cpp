@@ -24,6 +24,7 @@ using engine::Ref;
 using engine::SceneObject;
 using engine::Vector2;
 using engine::Vector3;
+using Zuzi::QEL::Config::Define::VersionData;
 using Lines = std::vector<std::string>;
 
 /// Fixture for the entry windows, which open before the user enters the first space. Has their root from the
@@ -36,18 +37,31 @@ protected:
         OpenEntryRoot();
         app->RunFrame();
     }
+    ~EntryWindows() override { engine::Device::Get() = {}; }
 
     static VaskUI& Stack() { return *VaskUI::Instance(); }
-    static SceneObject* Window(const std::string& name) { return SceneObject::Create(name, nullptr, true); }
-    static engine::Transform* At(const Ref<SceneObject>& window) { return &window->Transform(); }
+    static SceneObject* CreateWindow(const std::string& name) {
+        return SceneObject::Create(name, nullptr, true);
+    }
+    // The next two functions open a window outside the stack.
+
+    static void OpenInPlaceOfTopWindow(SceneObject& window) {
+        Stack().Open(&window.Transform(), /*isHideShowingUI=*/true);
+    }
+    static void OpenInFrontOfTopWindow(SceneObject& window) {
+        Stack().Open(&window.Transform(), /*isHideShowingUI=*/false);
+    }
     /// Returns the names of the visible windows, from the back to the front.
-    static std::string Shown() {
-        std::string names;
+    static Lines VisibleWindows() {
+        Lines names;
         const SceneObject& root = Stack().MobileTrans->Owner();
         for (size_t i = 0; i < root.ChildCount(); ++i) {
-            if (root.Child(i).ActiveInHierarchy()) names += root.Child(i).Name();
+            if (root.Child(i).ActiveInHierarchy()) names.push_back(root.Child(i).Name());
         }
         return names;
+    }
+    static std::string TextOf(const engine::ui::Button& button) {
+        return button.Owner().GetComponentBelow<engine::ui::Label>()->Text();
     }
     template <typename T>
     T& Open(const std::string& name) {
@@ -61,256 +75,300 @@ protected:
 };
 
 TEST_F(EntryWindows, OnlyTheTopWindowOfTheStackIsVisible) {
-    const Ref<SceneObject> a = Window("A"), b = Window("B"), c = Window("C");
-    const auto close = [](const Ref<SceneObject>& window) { Stack().Close(window.Get()); };
-    const auto open = [](const Ref<SceneObject>& window) { Stack().Open(window.Get()); };
-
-    // A window that is opened again comes to the front, and closing it shows the one below.
-    open(a);
-    open(b);
-    open(a);
-    EXPECT_EQ(Shown(), "A");
+    SceneObject *a = CreateWindow("A"), *b = CreateWindow("B"), *c = CreateWindow("C");
+    // Opening a window again brings it to the top. Closing it shows the one below.
+    for (SceneObject* window : {a, b, a}) Stack().Open(window);
+    EXPECT_EQ(VisibleWindows(), Lines{"A"});
     EXPECT_EQ(Stack().WindowCount(), 2u);
-    close(a);
-    EXPECT_EQ(Shown(), "B");
-    close(b);
-    EXPECT_EQ(Shown(), "");
+    Stack().Close(a);
+    EXPECT_EQ(VisibleWindows(), Lines{"B"});
+    Stack().Close(b);
+    EXPECT_EQ(VisibleWindows(), Lines());
 
-    // Closing a window below the top one changes nothing.
-    for (const auto& window : {a, b, c, a}) open(window);
-    close(b);
-    EXPECT_EQ(Shown(), "A");
+    // Closing a window below the top changes nothing.
+    for (SceneObject* window : {a, b, c, a}) Stack().Open(window);
+    Stack().Close(b);
+    EXPECT_EQ(VisibleWindows(), Lines{"A"});
 
     // A destroyed window doesn't come back.
-    open(c);
+    Stack().Open(c);
     c->Destroy();
-    close(a);
-    EXPECT_EQ(Shown(), "");
+    Stack().Close(a);
+    EXPECT_EQ(VisibleWindows(), Lines());
 
-    // After CloseAll(), the stack works as before.
-    open(a);
+    // A window can open again after all were closed.
+    Stack().Open(a);
     Stack().CloseAll();
-    open(a);
-    EXPECT_EQ(Shown(), "A");
+    EXPECT_EQ(VisibleWindows(), Lines());
+    Stack().Open(a);
+    EXPECT_EQ(VisibleWindows(), Lines{"A"});
 }
 
-TEST_F(EntryWindows, WindowOutsideTheStackCanHideTheTopOneOrStayInFront) {
-    const Ref<SceneObject> a = Window("A"), b = Window("B"), c = Window("C");
-    for (const auto& window : {a, c, a}) Stack().Open(window.Get());
+TEST_F(EntryWindows, WindowOutsideTheStackHidesTheTopOneOrStaysInFront) {
+    SceneObject *top = CreateWindow("Top"), *later = CreateWindow("Later");
+    SceneObject* outside = CreateWindow("Outside");
+    Stack().Open(top);
+    OpenInPlaceOfTopWindow(*outside);
+    EXPECT_EQ(VisibleWindows(), Lines{"Outside"});
+    // Opening the top window again shows it in front.
+    Stack().Open(top);
+    EXPECT_EQ(VisibleWindows(), (Lines{"Outside", "Top"}));
+    Stack().HideWindowOnly(&outside->Transform());
+    EXPECT_EQ(VisibleWindows(), Lines{"Top"});
 
-    constexpr bool HidesTopWindow = true;
-    Stack().Open(At(b), HidesTopWindow);
-    EXPECT_EQ(Shown(), "B");
-    Stack().Open(a.Get());  // shows the hidden window again
-    EXPECT_EQ(Shown(), "BA");
-    Stack().HideWindowOnly(At(b));
-
-    // A notice doesn't hide the top window. It stays in front of windows that open later.
-    Stack().Open(At(b), !HidesTopWindow);
-    Stack().Open(c.Get());
-    EXPECT_EQ(Shown(), "CB");
+    OpenInFrontOfTopWindow(*outside);
+    EXPECT_EQ(VisibleWindows(), (Lines{"Top", "Outside"}));
+    Stack().Open(later);
+    EXPECT_EQ(VisibleWindows(), (Lines{"Later", "Outside"}));
 }
 
 TEST_F(EntryWindows, BusMessagesOpenAndCloseWindows) {
-    const Ref<SceneObject> a = Window("A"), b = Window("B");
-
-    // The payload is the window's object or its transform. Other payloads change nothing.
+    const Ref<SceneObject> a = CreateWindow("A"), b = CreateWindow("B");
+    const Ref<engine::Transform> transformOfB(&b->Transform());
+    // The payload is the window's object or its transform. A name opens nothing.
     app->bus.Post("OpenVaskUI", a);
-    app->bus.Post("OpenVaskUI", Ref<engine::Transform>(At(b)));
-    EXPECT_EQ(Shown(), "B");
+    EXPECT_EQ(VisibleWindows(), Lines{"A"});
+    app->bus.Post("OpenVaskUI", transformOfB);
+    EXPECT_EQ(VisibleWindows(), Lines{"B"});
     app->bus.Post("OpenVaskUI", "A");
+    EXPECT_EQ(VisibleWindows(), Lines{"B"});
 
     // Only the object closes a window.
-    app->bus.Post("CloseVaskUI", Ref<engine::Transform>(At(b)));
-    EXPECT_EQ(Shown(), "B");
+    app->bus.Post("CloseVaskUI", transformOfB);
+    EXPECT_EQ(VisibleWindows(), Lines{"B"});
     app->bus.Post("CloseVaskUI", b);
-    EXPECT_EQ(Shown(), "A");
+    EXPECT_EQ(VisibleWindows(), Lines{"A"});
 }
 
 TEST_F(EntryWindows, WindowStaysInFrontAfterASceneChange) {
-    const Ref<SceneObject> a = Window("A");
-    Stack().Open(a.Get());
+    SceneObject* window = CreateWindow("A");
+    Stack().Open(window);
     engine::Scenes::Get().Open("Next", engine::JsonData::Object(), engine::SceneMode::Single);
-    EXPECT_EQ(Shown(), "A");
-    const auto& canvases = engine::ui::Canvas::Roots();
-    EXPECT_EQ(canvases.back(), engine::ui::Canvas::FindAbove(a.Get()));
+    EXPECT_EQ(VisibleWindows(), Lines{"A"});
+    const auto& canvases = engine::ui::Canvas::Roots();  // the last one is in front
+    EXPECT_EQ(canvases.back(), engine::ui::Canvas::FindAbove(window));
 }
 
-TEST_F(EntryWindows, ButtonsLieWithinTheScreenOnEveryWindow) {
-    const std::string page(3000, 'x');
-    for (const Vector2 size : {Vector2{1280, 720}, Vector2{1920, 1080}, Vector2{800, 600}}) {
-        engine::Settings::Get().width = static_cast<int>(size.x);
-        engine::Settings::Get().height = static_cast<int>(size.y);
+/// Checks that the window has buttons, and that all of them are on the screen.
+void ExpectButtonsOnScreen(const SceneObject& window, Vector2 screen) {
+    SCOPED_TRACE(window.Name() + engine::Format(" on {0} x {1}", screen.x, screen.y));
+    const auto buttons = window.GetComponentsBelow<engine::ui::Button>();
+    EXPECT_FALSE(buttons.empty());
+    for (const auto* button : buttons) {
+        SCOPED_TRACE(button->Owner().Name());
+        Vector3 corners[4];  // the first one is at the lower left, the third one at the upper right
+        engine::RectangleTransform::Of(button->Owner())->WorldCorners(corners);
+        EXPECT_GT(corners[0].x, 0);
+        EXPECT_GT(corners[0].y, 0);
+        EXPECT_LT(corners[2].x, screen.x);
+        EXPECT_LT(corners[2].y, screen.y);
+    }
+}
+
+TEST_F(EntryWindows, ButtonsOfAllWindowsAreOnTheScreenDespiteLongTexts) {
+    const std::string longText(3000, 'x');
+    for (const Vector2 screen : {Vector2{1280, 720}, Vector2{1920, 1080}, Vector2{800, 600}}) {
+        engine::Settings::Get().width = static_cast<int>(screen.x);
+        engine::Settings::Get().height = static_cast<int>(screen.y);
         Open<CommonRemindWindow>("ServiceRetaining")
-            .Init("标题", page, Zuzi::QEL::UI::RemindWindowType::TwoChoosen);
+            .Init("Title", longText, Zuzi::QEL::UI::RemindWindowType::TwoChoosen);
         Open<PrivacyProtection>("PrivacyProtection");
-        Open<UINoticePanel>("UINoticePanel").Init("标题", page);
-        Zuzi::QEL::Config::Define::VersionData version;
-        version.UpdateInfo = page;
+        Open<UINoticePanel>("UINoticePanel").Init("Title", longText);
+        VersionData version;
+        version.UpdateInfo = longText;
         Open<VersionWindow>("UpdateWindow").InitWindow(version);
         Open<ProtocolWebView>("ProtocolWebView");
+
         // Check the window in front, then close it to show the one below.
         while (Stack().WindowCount() > 0) {
             for (int i = 0; i < 3; ++i) app->RunFrame();
-            SceneObject& root = Stack().MobileTrans->Owner();
+            const SceneObject& root = Stack().MobileTrans->Owner();
             SceneObject& window = root.Child(root.ChildCount() - 1);
-            SCOPED_TRACE(window.Name() + engine::Format(" on {0} x {1}", size.x, size.y));
-            int buttons = 0;
-            for (const auto* button : window.GetComponentsBelow<engine::ui::Button>()) {
-                ++buttons;
-                Vector3 corners[4];
-                engine::RectangleTransform::Of(button->Owner())->WorldCorners(corners);
-                SCOPED_TRACE(button->Owner().Name());
-                EXPECT_GT(corners[0].x, 0);
-                EXPECT_GT(corners[0].y, 0);
-                EXPECT_LT(corners[2].x, size.x);
-                EXPECT_LT(corners[2].y, size.y);
-            }
-            EXPECT_GT(buttons, 0);
+            ExpectButtonsOnScreen(window, screen);
             Stack().Close(&window);
             window.Destroy();
         }
     }
-    EXPECT_EQ(log, Lines());
+    EXPECT_EQ(log, Lines());  // no warnings
 }
 
-TEST_F(EntryWindows, ConsentOpensItsPagesInTheBrowserOrInTheClient) {
+/// Fixture for the pages of the consent window. If the device has no browser, the client itself shows them.
+class PagesOfConsent : public EntryWindows {
+protected:
+    /// Returns the window with the page.
+    static engine::Maybe<ProtocolWebView> PageWindow() {
+        return Stack().MobileTrans->Owner().GetComponentBelow<ProtocolWebView>();
+    }
+    /// Runs frames until `done` returns true, with pauses for the server. Returns false after two seconds.
+    bool Until(const std::function<bool()>& done) {
+        for (int i = 0; i < 1000; ++i) {
+            if (done()) return true;
+            app->RunFrame();
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        return false;
+    }
+    /// Waits until the web view has got a command, and returns its commands.
+    Lines AwaitBrowserCalls() {
+        Lines calls;
+        Until([&] {
+            calls = browser.TakeCalls();
+            return !calls.empty();
+        });
+        return calls;
+    }
+
+    PrivacyProtection& consent = Open<PrivacyProtection>("PrivacyProtection");
+    outside::LocalServer server;
+};
+
+TEST_F(PagesOfConsent, PageOpensInTheDevicesBrowserOrOnceInTheClient) {
+    // The terms of use and the privacy policy.
     Lines pages;
     engine::Device::Get().openUrl = [&](const std::string& url) { pages.push_back(url); };
-    auto& consent = Open<PrivacyProtection>("PrivacyProtection");
-
-    // The device's browser shows the terms of use and the privacy policy.
     consent.protocolBtn->Press();
     consent.protectedBtn->Press();
     EXPECT_EQ(pages, (Lines{"https://ostrel.example/xr/#/ostrel/s/agreement",
                             "https://ostrel.example/xr/#/ostrel/s/privacy"}));
 
-    // Without a browser, the client shows the page itself.
-    outside::LocalServer server;
-    std::string text = "第一章5.1.第二章5.1.";
-    server.Route("GET", "/terms", [&](const outside::Request&, outside::Reply reply) { reply.Send(text); });
+    // Without a browser, the client shows the page itself or, if no server answers, the reason.
     server.Route("GET", "/page", [](const outside::Request&, outside::Reply reply) {
         reply.Send("<h1>Terms</h1>", "text/html; charset=utf-8");
     });
     server.Start();
-    const auto opened = [] { return Stack().MobileTrans->Owner().GetComponentBelow<ProtocolWebView>(); };
-    // ShowPageInWebView() is called when the user presses a link on a device without a browser. If the user
-    // presses it twice, the page must open only once.
-    for (const std::string& page : {server.Url("/page"), std::string("http://127.0.0.1:1/")}) {
+    const std::string withoutServer = "http://127.0.0.1:1/";
+    for (const std::string& page : {server.Url("/page"), withoutServer}) {
         consent.currentOpenUrl = page;
-        for (int i = 0; i < 2; ++i) EXPECT_TRUE(PrivacyProtection::ShowPageInWebView());
-        // Waits until the client's web view has been asked for something, and returns that.
-        const auto asked = [&] {
-            Lines calls;
-            for (int i = 0; i < 1000 && calls.empty(); ++i) {
-                app->RunFrame();
-                std::this_thread::sleep_for(std::chrono::milliseconds(2));
-                calls = browser.Calls();
-            }
-            return calls;
-        };
-        EXPECT_EQ(asked(), Lines{"load " + page});
-        opened()->refreshBtn->Press();
-        EXPECT_EQ(asked(), Lines{"reload"});
-        opened()->closeBtn->Press();
-        EXPECT_EQ(Shown(), "PrivacyProtection");
-        app->RunFrame();
-        EXPECT_EQ(browser.Calls(), (Lines{"stop", "closed"}));
-    }
-    engine::Device::Get() = engine::Device();
+        EXPECT_TRUE(PrivacyProtection::ShowPageInWebView());
+        EXPECT_TRUE(PrivacyProtection::ShowPageInWebView());  // the page is open already
+        EXPECT_EQ(AwaitBrowserCalls(), Lines{"load " + page});
+        PageWindow()->refreshBtn->Press();
+        EXPECT_EQ(AwaitBrowserCalls(), Lines{"reload"});
 
-    // A plain text is shown in two labels. The second one begins with chapter 5.1.
-    consent.currentOpenUrl = server.Url("/terms");
-    consent.OpenWebView();
-    const Ref<ProtocolWebView> view = opened();
-    const auto shows = [&](const std::string& head, const std::string& end) {
-        const auto now = [&] { return view->txtHead->Text() == head && view->txtEnd->Text() == end; };
-        for (int i = 0; i < 1000 && !now(); ++i) {
-            app->RunFrame();
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
-        }
-        return now();
-    };
-    EXPECT_TRUE(shows("第一章", "5.1.第二章5.1."));
-    server.Run([&] { text = "只有一章"; });
-    view->refreshBtn->Press();
-    EXPECT_TRUE(shows("只有一章", ""));
-    view->closeBtn->Press();
-    EXPECT_FALSE(view);
-    EXPECT_EQ(Shown(), "PrivacyProtection");
+        PageWindow()->closeBtn->Press();
+        EXPECT_EQ(VisibleWindows(), Lines{"PrivacyProtection"});
+        app->RunFrame();
+        EXPECT_EQ(browser.TakeCalls(), (Lines{"stop", "closed"}));
+    }
 }
 
-TEST_F(EntryWindows, RequiredUpdateCanOnlyBeRefusedByQuitting) {
-    for (const bool must : {false, true}) {
+TEST_F(PagesOfConsent, SecondLabelOfAPlainTextBeginsWithChapterFivePointOne) {
+    std::string text = "First part. 5.1. Second part. 5.1.";
+    server.Route("GET", "/terms", [&](const outside::Request&, outside::Reply reply) { reply.Send(text); });
+    server.Start();
+    consent.currentOpenUrl = server.Url("/terms");
+    consent.OpenWebView();
+    const Ref<ProtocolWebView> view = PageWindow();
+    EXPECT_TRUE(Until([&] { return view->txtHead->Text() == "First part. "; }));
+    EXPECT_EQ(view->txtEnd->Text(), "5.1. Second part. 5.1.");
+
+    server.Run([&] { text = "Text without that chapter"; });
+    view->refreshBtn->Press();
+    EXPECT_TRUE(Until([&] { return view->txtHead->Text() == "Text without that chapter"; }));
+    EXPECT_EQ(view->txtEnd->Text(), "");
+
+    // Closing the text shows the consent window again.
+    view->closeBtn->Press();
+    EXPECT_FALSE(view);
+    EXPECT_EQ(VisibleWindows(), Lines{"PrivacyProtection"});
+}
+
+TEST_F(EntryWindows, RefusingAnUpdateQuitsTheClientOnlyIfItIsRequired) {
+    Lines answers;
+    const auto openWindow = [&](bool isRequired) -> const VersionWindow& {
         auto& window = Open<VersionWindow>("UpdateWindow");
-        Zuzi::QEL::Config::Define::VersionData version;
-        version.ForcedUpdating = must;
+        VersionData version;
+        version.ForcedUpdating = isRequired;
         version.UpdateTitle = "2.6";
-        version.UpdateInfo = "更快";
+        version.UpdateInfo = "Faster";
         window.InitWindow(version);
-        EXPECT_EQ(window.versionTitle->Text(), "2.6\n更快");
-        EXPECT_EQ(window.cancleBtn->Owner().GetComponentBelow<engine::ui::Label>()->Text(),
-                  must ? "退出欧斯楚" : "下次再说");
-        std::string heard;
-        window.onConfirmClick += [&] { heard += "update "; };
-        window.onCancelClick += [&] { heard += "later"; };
-        window.updataBtn->Press();
-        if (!must) window.cancleBtn->Press();
-        EXPECT_EQ(heard, must ? "update " : "update later");
-    }
+        EXPECT_EQ(window.versionTitle->Text(), "2.6\nFaster");
+        window.onConfirmClick += [&] { answers.push_back("update"); };
+        window.onCancelClick += [&] { answers.push_back("next time"); };
+        return window;
+    };
+
+    const VersionWindow& optional = openWindow(/*isRequired=*/false);
+    EXPECT_EQ(TextOf(*optional.cancleBtn), "下次再说");  // "next time"
+    optional.updataBtn->Press();
+    optional.cancleBtn->Press();
+    EXPECT_EQ(answers, (Lines{"update", "next time"}));
+
+    answers.clear();
+    const VersionWindow& required = openWindow(/*isRequired=*/true);
+    EXPECT_EQ(TextOf(*required.cancleBtn), "退出欧斯楚");  // "quit"
+    required.updataBtn->Press();
+    EXPECT_TRUE(app->IsRunning());
+    required.cancleBtn->Press();
+    EXPECT_TRUE(app->RunUntil([this] { return !app->IsRunning(); }));
+    EXPECT_EQ(answers, Lines{"update"});
 }
 
 class EntryWindowsInAHeadset : public EntryWindows {
 protected:
     EntryWindowsInAHeadset() : EntryWindows("headset") {}
+
+    /// Returns the position of the windows' root, in metres.
+    static Vector3 RootPosition() { return Stack().VRTrans->Position(); }
+
+    engine::Transform& head = *APPFramework::InputSDK::Player::Instance()->hmdTransform();
+    /// The root of all other views.
+    engine::Transform& otherViews = Zuzi::QEL::UI::UIManager::Instance()->Transform();
 };
 
-TEST_F(EntryWindowsInAHeadset, WindowsStayInFrontOfTheUserAndOfOtherViews) {
-    using APPFramework::InputSDK::Player;
-    engine::Transform& head = *Player::Instance()->hmdTransform();
-    const Ref<SceneObject> window = Window("A");
-
-    // A window opens three metres in front of the head, at its height, wherever the user looks. It's half a
-    // metre nearer than other views, which would hide it after a step forward.
+TEST_F(EntryWindowsInAHeadset, WindowOpensInFrontOfTheHeadAndOfOtherViews) {
+    SceneObject* window = CreateWindow("A");
+    head.SetPosition({1, 1.6f, 2});
+    // The windows' root is three metres away, at the height of the head, even if the user looks down.
     const std::pair<Vector3, Vector3> looks[] = {{{30, 90, 10}, {4, 1.6f, 2}}, {{0, 0, 0}, {1, 1.6f, 5}}};
     for (const auto& [euler, place] : looks) {
-        head.SetPosition({1, 1.6f, 2});
         head.SetEuler(euler);
-        Stack().Open(window.Get());
-        EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), place), 1e-3f);
+        Stack().Open(window);
+        EXPECT_LT(engine::Distance(RootPosition(), place), 1e-3f);
         EXPECT_TRUE(window->IsWithin(Stack().VRTrans->Owner()));
+        EXPECT_EQ(engine::ui::Canvas::FindAbove(window)->Mode(), engine::ui::CanvasMode::World);
+        // The window itself is half a metre nearer, so that other views don't hide it.
         EXPECT_LT(engine::Distance(window->Transform().Position(), head.Position()), 2.6f);
-        EXPECT_EQ(engine::ui::Canvas::FindAbove(window.Get())->Mode(), engine::ui::CanvasMode::World);
     }
 
-    // It follows when the user turns round.
+    // If other views are only two metres away, the window is still nearer.
+    head.SetEuler({0, 90, 0});
+    otherViews.SetPosition({3, 1.6f, 2});
+    otherViews.SetEuler({0, 90, 0});
+    Stack().Open(window);
+    EXPECT_LT(engine::Distance(window->Transform().Position(), head.Position()), 2);
+
+    // The window is in the middle of the view, even if the user looks past the other views.
+    head.SetEuler({0, 60, 0});
+    Stack().Open(window);
+    EXPECT_LT(engine::Angle(window->Transform().Position() - head.Position(), head.Forward()), 1);
+}
+
+TEST_F(EntryWindowsInAHeadset, WindowFollowsTheUserAndTheOtherViews) {
+    head.SetPosition({1, 1.6f, 2});
+    head.SetEuler({0, 0, 0});
+    Stack().Open(CreateWindow("A"));
+
+    // The user turns round.
     head.SetEuler({0, 90, 0});
     app->RunFrame();
-    EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), {4, 1.6f, 2}), 1e-3f);
+    EXPECT_LT(engine::Distance(RootPosition(), {4, 1.6f, 2}), 1e-3f);
 
-    // It also follows when the other views move, because they could hide it.
+    // A step back isn't enough to move the window, but it also follows the other views.
     head.SetPosition({0, 1.6f, 2});
-    engine::Transform& views = Zuzi::QEL::UI::UIManager::Instance()->Transform();
-    views.SetPosition({3, 1.6f, 2});
-    views.SetEuler({0, 90, 0});
     app->RunFrame();
-    EXPECT_LT(engine::Distance(Stack().VRTrans->Position(), {3, 1.6f, 2}), 1e-3f);
+    EXPECT_LT(engine::Distance(RootPosition(), {4, 1.6f, 2}), 1e-3f);
+    otherViews.SetPosition({3, 1.6f, 2});
+    otherViews.SetEuler({0, 90, 0});
+    app->RunFrame();
+    EXPECT_LT(engine::Distance(RootPosition(), {3, 1.6f, 2}), 1e-3f);
 
-    // If the user has come nearer to the other views, the window opens in front of them: less than two metres
-    // away, and still in the middle when the user looks past them.
-    head.SetPosition({1, 1.6f, 2});
-    Stack().Open(window.Get());
-    EXPECT_LT(engine::Distance(window->Transform().Position(), head.Position()), 2);
-    head.SetEuler({0, 60, 0});
-    Stack().Open(window.Get());
-    EXPECT_LT(engine::Angle(window->Transform().Position() - head.Position(), head.Forward()), 1);
-
-    // When the user steps up to the window, it moves back to three metres.
-    views.SetPosition({0, 1.6f, 90});
+    // When the user steps up to the window, it moves back.
+    otherViews.SetPosition({0, 1.6f, 90});  // far away
     app->RunFrame();
-    head.SetPosition(head.Position() + head.Forward() * 1.8f);
+    head.SetPosition({1.8f, 1.6f, 2});
     app->RunFrame();
-    EXPECT_NEAR(engine::Distance(Stack().VRTrans->Position(), head.Position()), 3, 0.01f);
+    EXPECT_NEAR(engine::Distance(RootPosition(), head.Position()), 3, 0.01f);
 }
 
 TEST_F(EntryWindowsInAHeadset, WindowAndWelcomePictureAreBothVisible) {
@@ -330,7 +388,7 @@ TEST_F(EntryWindowsInAHeadset, WindowAndWelcomePictureAreBothVisible) {
 
 TEST_F(EntryWindowsInAHeadset, MouseCanPressTheButtonsOfAWindow) {
     auto& window = Open<CommonRemindWindow>("ServiceRetaining");
-    window.Init("标题", "内容", Zuzi::QEL::UI::RemindWindowType::TwoChoosen);
+    window.Init("Title", "Text", Zuzi::QEL::UI::RemindWindowType::TwoChoosen);
     int pressed = 0;
     window.onConfirmClick() += [&] { ++pressed; };
     Run(0.1);

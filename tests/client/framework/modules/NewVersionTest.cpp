@@ -7,45 +7,54 @@ namespace engine::test {
 using Telvo::Zuzi::QEL::HotFix::HotFixManager;
 using Telvo::Zuzi::QEL::HotFix::Protocol::IHotFixManager;
 
-TEST_F(ModulesTest, AcceptedUpdateInstallsAndRunsNewScripts) {
-    Ship("TLHotfix.dll", ModuleBytes("1"));
-    Ship("local/version_config.json", R"({"version_num":"1.0.0.0","contents":[]})");
-    // The cloud settings lead to the package "telvo" on the test's server.
-    const auto cloud = std::make_shared<FakeCloud>();
-    cloud->texts = {
-        {"PreloadingPersonalSpace", ""}, {"cloud-control-count", "1"}, {"hotfix", server.Url("/content")}};
-    Register<ICloudControllerManager>(cloud);
-    RegisterEnvironment(server.Url(""));
-    Register<IHotFixManager>(std::make_shared<HotFixManager>());
+/// Fixture with the update flow that runs at the client's start. It updates the client's own package from
+/// this test's server. Version 1.0.0.0 is shipped, with edition 1 of the main module.
+class NewVersionTest : public ModulesTest {
+protected:
+    NewVersionTest() {
+        Ship("TLHotfix.dll", MainModule(1));
+        Ship("local/version_config.json", R"({"version_num":"1.0.0.0","contents":[]})");
 
-    Publish("1.0.0.1", {{"TLHotfix.dll", ModuleBytes("2")}, {"notes.txt", "new"}});
+        // The client gets the package's address from its remote configuration.
+        const auto cloud = std::make_shared<FakeCloud>();
+        cloud->texts = {{"PreloadingPersonalSpace", ""},
+                        {"cloud-control-count", "1"},
+                        {"hotfix", server.Url("/content")}};
+        Register<ICloudControllerManager>(cloud);
+        RegisterEnvironment(server.Url(""));
+        Register<IHotFixManager>(std::make_shared<HotFixManager>());
+    }
+};
 
-    // The update flow offers the new version. The test accepts.
-    const auto flow = ServiceManager::Get<IHotFixManager>();
+TEST_F(NewVersionTest, AcceptedUpdateInstallsAndRunsNewScripts) {
+    Publish("1.0.0.1", {{"TLHotfix.dll", MainModule(2)}, {"notes.txt", "new"}});
+
+    // Accept the update when it's offered.
+    float kilobytes = 0;
+    const auto accept = [&](const auto& offer) {
+        kilobytes = offer->UpdateSize();
+        offer->StartUpdate();
+    };
+    const auto fail = [](const auto& error) { ADD_FAILURE() << error->errorMessage; };
     bool finished = false;
-    float offeredSize = 0;
-    flow->Init([&] { finished = true; },
-               [&](auto offer) {
-                   offeredSize = offer->UpdateSize();
-                   offer->StartUpdate();
-               },
-               [](auto error) { ADD_FAILURE() << error->errorMessage; }, [](float) {}, nullptr);
+    const auto flow = ServiceManager::Get<IHotFixManager>();
+    flow->Init([&] { finished = true; }, accept, fail, /*process=*/[](float) {}, /*startUpdate=*/nullptr);
     flow->StartHotFix();
     RunFramesUntil([&] { return finished; });
-    // The size in kilobytes: the module, and three bytes of notes.
-    EXPECT_FLOAT_EQ(offeredSize, static_cast<float>(ModuleBytes("2").size() + 3) / 1024);
+    const size_t bytes = MainModule(2).size() + std::string("new").size();
+    EXPECT_FLOAT_EQ(kilobytes, static_cast<float>(bytes) / 1024);
 
     // The new main module runs, and scenes can use its scripts.
     const auto manager = ServiceManager::Get<IInternalAssetsManager>();
-    manager->Init("TLHotfix.dll", "TLHotfix.pdb", false);
+    manager->Init("TLHotfix.dll", "TLHotfix.pdb", /*onlyShipped=*/false);
     manager->SetAssets(PackageAt("telvo"));
     manager->LoadScript();
-    EXPECT_THAT(TakeModuleLog(), ElementsAre("tea loaded 2", "tea main 2"));
+    EXPECT_THAT(TakeModuleLog(), ElementsAre("loaded 2", ClientMainCalled));
     Scenes::Get().Open("Test", JsonData::Parse(R"({"children":[{"name":"Pot","components":[
         {"type":"Telvo.APPFramework.Internal.InternalXRBehaviourOrbix","fields":{"scriptClassName":"Hotfix.Kettle"}}
         ]}]})"),
                        SceneMode::Single);
-    EXPECT_THAT(TakeModuleLog(), ElementsAre("tea created with host"));
+    EXPECT_THAT(TakeModuleLog(), ElementsAre("created with host"));
 }
 
 }  // namespace engine::test

@@ -15,19 +15,21 @@ namespace engine::test {
 
 using testing::HasSubstr;
 
-/// What the tests below run with. `host`: a kind of host component, which adds a script to its object.
-/// `plain` and `listener`: two script classes for this host, of which `plain` overrides few callbacks and
-/// `listener` all. `complaint`: what this host logs if it gets a script that is meant for another kind of
-/// host. The last word is that script's class.
+/// A kind of host, which is a component that adds a script to its object. The tests below run for each kind.
 struct HostKind {
-    const char *host, *plain, *listener, *complaint;
+    const char* host;
+    /// Two script classes for this host. One overrides only a few callbacks, among them none for the pointer
+    /// and for images.
+    const char *simpleScript, *scriptWithAllCallbacks;
+    /// A script class for another kind of host, and what this host logs if it gets such a script.
+    const char *otherHostsScript, *error;
 };
 
 /// Fixture for the callbacks of scripts, with everything that can cause them: rendering, physics, sound, and
 /// a user interface whose pointer the test moves with `input`.
-class NoticesTest : public ScriptsTest, public testing::WithParamInterface<HostKind> {
+class CallbacksTest : public ScriptsTest, public testing::WithParamInterface<HostKind> {
 protected:
-    NoticesTest() {
+    CallbacksTest() {
         const std::string here = TEST_DATA;
         Settings::Get().content = here.substr(0, here.rfind("/tests/")) + "/content";
         Settings::Get().headless = true;
@@ -43,21 +45,19 @@ protected:
         });
         ui::InputSource::SetCurrent(&input);
     }
-    ~NoticesTest() override {
+    ~CallbacksTest() override {
         ui::InputSource::SetCurrent(nullptr);
         audio::Stop();
         render::Stop();
         Settings::Get() = {};
     }
 
-    /// Calls `cause` and runs a few frames. Expects that the script gets the callbacks in `callbacks` and no
-    /// others, each once and in any order.
+    /// Calls `cause` and runs a few frames. Expects that the script gets exactly these callbacks for the
+    /// first time, in any order. The scripts log only the first call of each callback.
     void ExpectCallbacks(const Lines& callbacks, const std::function<void()>& cause) {
         cause();
         for (int i = 0; i < 4; ++i) app.RunFrame(0.02);
-        Lines lines;
-        for (const std::string& line : callbacks) lines.push_back("tea " + line);
-        EXPECT_THAT(TakeModuleLog(), testing::UnorderedElementsAreArray(lines));
+        EXPECT_THAT(TakeModuleLog(), testing::UnorderedElementsAreArray(callbacks));
     }
 
     /// Returns a square mesh with a width of two metres.
@@ -68,23 +68,36 @@ protected:
         return mesh;
     }
 
+    /// Opens a scene with two scripts on one object. The first one throws the exception "spilt" in this
+    /// callback. Then causes the callbacks "click", "Tap" and "children changed".
+    void OpenSceneWithThrowingScript(const std::string& callback) {
+        const std::string script = GetParam().scriptWithAllCallbacks;
+        SceneObject* pot = OpenScene(GetParam().host, {script, script}, callback);
+        app.RunFrame();
+        ui::PointerData data;
+        ui::Send<ui::ClickHandler>(pot, data);
+        pot->AddComponent<Telvo::Zuzi::QEL::UI::Protocol::BaseUIEvent>()->BubbleEvent("Tap", *pot);
+        SceneObject::Create("Lid", pot);
+    }
+
     ui::ScriptedInput input;
 };
 
-TEST_P(NoticesTest, ScriptGetsEachCallbackThatItOverrides) {
-    // Life of the script, and messages from the user interface.
+TEST_P(CallbacksTest, ScriptGetsEachCallbackThatItOverrides) {
+    // `pot` is the object with the script. Each step has the callbacks that the script gets for the first
+    // time, and their cause.
     SceneObject* pot = nullptr;
     ExpectCallbacks({"created", "enabled", "started", "frame", "fixed step", "after frame"},
-                    [&] { pot = OpenScene(GetParam().host, GetParam().listener); });
+                    [&] { pot = OpenScene(GetParam().host, GetParam().scriptWithAllCallbacks); });
     ExpectCallbacks({"focus", "pause"}, [&] { app.SetFocus(true), app.SetPaused(true); });
     ExpectCallbacks({"Tap"}, [&] {
         pot->AddComponent<Telvo::Zuzi::QEL::UI::Protocol::BaseUIEvent>()->BubbleEvent("Tap", *pot);
     });
 
-    // Drawing. The camera first sees the object and then turns away.
+    // Drawing. A camera first sees the object and then turns away.
     Camera* eye = SceneObject::Create("Eye")->AddComponent<Camera>();
     eye->Owner().SetTag("MainCamera");
-    ExpectCallbacks({"scene drawn"}, [] {});
+    ExpectCallbacks({"scene drawn"}, [] {});  // the new camera draws a frame
     ExpectCallbacks({"visible", "before drawn"}, [&] {
         pot->AddComponent<MeshRenderer>()->SetMesh(Square());
         pot->Transform().SetPosition({0, 0, 5});
@@ -137,70 +150,62 @@ TEST_P(NoticesTest, ScriptGetsEachCallbackThatItOverrides) {
     ExpectCallbacks({"disabled", "destroyed"}, [&] { pot->Destroy(); });
 }
 
-/// Some components have side effects because they implement one of the engine's listener interfaces: they
-/// take clicks from the objects above them, or have to draw a camera's image. So a script's object must only
-/// get such components for callbacks that the script overrides.
-TEST_P(NoticesTest, ScriptGetsNoListenersForCallbacksItDoesntOverride) {
-    SceneObject* pot = OpenScene(GetParam().host, GetParam().plain);
+/// An object that handles clicks keeps them from the objects above it, even if its script ignores them.
+TEST_P(CallbacksTest, ObjectGetsNoHandlersForCallbacksThatItsScriptLacks) {
+    SceneObject* pot = OpenScene(GetParam().host, GetParam().simpleScript);
     EXPECT_FALSE(ui::Handles<ui::ClickHandler>(*pot));
     EXPECT_FALSE(ui::Handles<ui::DownHandler>(*pot));
     EXPECT_FALSE(pot->GetComponent<ImageHook>());
 }
 
-TEST_P(NoticesTest, ScriptThatThrowsIsLoggedOnceAndOthersContinue) {
-    const std::string listener = GetParam().listener;
-    for (const std::string callback : {"created", "started", "Tap", "click", "children changed"}) {
-        TakeModuleLog();
+TEST_P(CallbacksTest, ErrorInOneScriptIsLoggedAndTheOtherScriptContinues) {
+    for (const std::string callback : {"created", "started", "click", "children changed"}) {
         log.clear();
-        // Two scripts on one object. The first one throws the exception "spilt" in this callback.
-        SceneObject* pot = OpenScene(GetParam().host, {listener, listener}, callback);
-        app.RunFrame();
-        ui::PointerData data;
-        ui::Send<ui::ClickHandler>(pot, data);
-        pot->AddComponent<Telvo::Zuzi::QEL::UI::Protocol::BaseUIEvent>()->BubbleEvent("Tap", *pot);
-        SceneObject::Create("Lid", pot);
-
+        TakeModuleLog();
+        OpenSceneWithThrowingScript(callback);
         EXPECT_THAT(log, ElementsAre(HasSubstr("spilt"))) << callback;
-        // UI events only reach one listener of each object: here the script that fails.
-        if (callback != "Tap") {
-            EXPECT_THAT(TakeModuleLog(), testing::Contains("tea " + callback));
-        }
+        EXPECT_THAT(TakeModuleLog(), testing::Contains(callback));
     }
+
+    // Events of the user interface only reach the first script.
+    log.clear();
+    OpenSceneWithThrowingScript("Tap");
+    EXPECT_THAT(log, ElementsAre(HasSubstr("spilt")));
 }
 
-TEST_P(NoticesTest, UnusableScriptClassIsLoggedOnce) {
-    // A first scene with a working script, since some other lines are logged only for the first scene.
-    OpenScene(GetParam().host, GetParam().listener);
+TEST_P(CallbacksTest, UnusableScriptClassIsLoggedOnce) {
+    // Open a scene with a working script first, because the first scene also logs other lines.
+    OpenScene(GetParam().host, GetParam().scriptWithAllCallbacks);
     app.RunFrame();
 
     Lines lines;
     const Logger::Sink sink = Logger::Shared().SetSink([&](Severity, std::string_view line) {
-        if (!line.starts_with("tea")) lines.emplace_back(line);
+        const bool isFromScript = line.starts_with("tea");
+        if (!isFromScript) lines.emplace_back(line);
     });
-    const std::string complaint = GetParam().complaint;
-    const std::string scriptForAnotherHost = complaint.substr(complaint.rfind(' ') + 1);
-    const std::pair<std::string, std::string> cases[] = {
-        {"Hotfix.Missing", "XRBehaviourOrbix wrong type Hotfix.Missing"}, {scriptForAnotherHost, complaint}};
-    for (const auto& [script, line] : cases) {
-        lines.clear();
-        OpenScene(GetParam().host, script);
-        EXPECT_THAT(lines, ElementsAre(HasSubstr(line)));
-    }
+    OpenScene(GetParam().host, "Hotfix.Missing");
+    EXPECT_THAT(lines, ElementsAre(HasSubstr("XRBehaviourOrbix wrong type Hotfix.Missing")));
+
+    lines.clear();
+    const std::string otherHostsScript = GetParam().otherHostsScript;
+    OpenScene(GetParam().host, otherHostsScript);
+    EXPECT_THAT(lines, ElementsAre(HasSubstr(GetParam().error + (" " + otherHostsScript))));
     Logger::Shared().SetSink(sink);
 }
 
 INSTANTIATE_TEST_SUITE_P(
-    Families, NoticesTest,
+    Families, CallbacksTest,
     testing::Values(HostKind{"APPFramework.Internal.InternalXRBehaviourOrbix", "Hotfix.Kettle",
-                             "Hotfix.KettleGuest", "inner XRBehaviourOrbix wrong Hotfix.Custom.Cup"},
-                    HostKind{"VR.Vask.XRBehaviourOrbix", "Hotfix.Bowl", "Hotfix.BowlGuest",
-                             "inner XRBehaviourOrbix wrong Hotfix.Kettle"},
+                             "Hotfix.KettleGuest", "Hotfix.Custom.Cup", "inner XRBehaviourOrbix wrong"},
+                    HostKind{"VR.Vask.XRBehaviourOrbix", "Hotfix.Bowl", "Hotfix.BowlGuest", "Hotfix.Kettle",
+                             "inner XRBehaviourOrbix wrong"},
                     HostKind{"APPFramework.Global.XRBehaviourOrbix", "Hotfix.Custom.Cup",
-                             "Hotfix.Custom.CupGuest", "XRBehaviourOrbix okwrong Hotfix.Kettle"},
+                             "Hotfix.Custom.CupGuest", "Hotfix.Kettle", "XRBehaviourOrbix okwrong"},
                     HostKind{"VR.Vask.DeveloperTool.XRBehaviourOrbix", "Hotfix.Custom.Spoon",
-                             "Hotfix.Custom.SpoonGuest", "XRBehaviourOrbix okwrong Hotfix.Bowl"}),
+                             "Hotfix.Custom.SpoonGuest", "Hotfix.Bowl", "XRBehaviourOrbix okwrong"}),
     [](const auto& family) {
-        return std::string(family.param.listener).substr(std::string(family.param.listener).rfind(".") + 1);
+        const std::string script = family.param.scriptWithAllCallbacks;
+        return script.substr(script.rfind(".") + 1);
     });
 
 }  // namespace engine::test

@@ -12,14 +12,13 @@ class ScriptsTest : public ModulesTest {
 protected:
     ScriptsTest() {
         Telvo::VR::Vask::RegisterFacadeTypes();
-        Ship("TLHotfix.dll", ModuleBytes("1"));
-        Ship("Hotfix.dll", ModuleBytes("1"));
+        Ship("TLHotfix.dll", MainModule(1));
+        Ship("Hotfix.dll", MainModule(1));
         SetUpClientPackage()->LoadScript();
-        const auto worlds = ServiceManager::Get<IAssetsManager>();
-        worlds->Init("Hotfix.dll", "Hotfix.pdb", false);
+        const auto worlds = SetUpWorldPackages();
         worlds->SetAssets(PackageAt("world"));
         worlds->LoadScript();
-        EXPECT_EQ(TakeModuleLog().back(), "tea world 2 0");
+        EXPECT_EQ(TakeModuleLog().back(), WorldMainCalled);
     }
     /// Opens a scene with one object, and returns that object. It has a host component for each of `scripts`.
     /// The first script gets `data`.

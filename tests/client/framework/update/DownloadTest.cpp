@@ -9,18 +9,18 @@
 
 namespace {
 
-/// Number of calls of syncfs() until one fails, as if the disk had lost data: 1 if the next call fails. If
-/// this is 0, no call fails.
-std::atomic<int> g_diskLosesIn = 0;
+/// Which of the next calls of syncfs() fails, as if the disk had lost data. 1 is the next one, 0 none.
+std::atomic<int> g_failingSync = 0;
 /// Makes the next call of fdatasync() fail, as if the disk had lost data earlier.
-std::atomic<bool> g_diskHadLost = false;
-/// `g_diskIsSlow`: while true, syncfs() and fdatasync() block. `g_waits`: whether one of them has blocked.
-std::atomic<bool> g_diskIsSlow = false, g_waits = false;
+std::atomic<bool> g_nextFlushFails = false;
+/// `g_isDiskSlow`: while true, syncfs() and fdatasync() block. `g_hasWaited`: whether one of them has
+/// blocked.
+std::atomic<bool> g_isDiskSlow = false, g_hasWaited = false;
 /// Called with the path of each deleted file.
-std::function<void(const std::string&)> g_deleted;
+std::function<void(const std::string&)> g_onDeleted;
 
 void WaitForDisk() {
-    for (; g_diskIsSlow; g_waits = true) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    for (; g_isDiskSlow; g_hasWaited = true) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 }  // namespace
@@ -28,19 +28,19 @@ void WaitForDisk() {
 // The client calls the next three functions instead of the system's.
 extern "C" int syncfs(int file) noexcept {
     WaitForDisk();
-    if (g_diskLosesIn == 0 || --g_diskLosesIn > 0) return static_cast<int>(syscall(SYS_syncfs, file));
+    if (g_failingSync == 0 || --g_failingSync > 0) return static_cast<int>(syscall(SYS_syncfs, file));
     errno = EIO;
     return -1;
 }
 extern "C" int fdatasync(int file) {
     WaitForDisk();
-    if (!g_diskHadLost.exchange(false)) return static_cast<int>(syscall(SYS_fdatasync, file));
+    if (!g_nextFlushFails.exchange(false)) return static_cast<int>(syscall(SYS_fdatasync, file));
     errno = EIO;
     return -1;
 }
 extern "C" int remove(const char* path) noexcept {
     if (unlink(path) != 0) return rmdir(path);
-    if (g_deleted) g_deleted(path);
+    if (g_onDeleted) g_onDeleted(path);
     return 0;
 }
 
@@ -50,77 +50,68 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::UnorderedElementsAre;
 
-namespace {
-
-/// Returns the name under which the bundle "lamp.bundle" is published if it has these bytes.
-std::string LampBundleName(const std::string& bytes) { return "lamp_" + ToHex(Md5(bytes)) + ".bundle"; }
-
-}  // namespace
-
 TEST_F(UpdateTest, PublishedFilesAreInstalledOnce) {
     Publish("1.0.0.1", {{"50% #1?.txt", "1"}, {"b/空.txt", "2"}, {"empty.txt", ""}});
-    const auto updater = MakeUpdater();
-    EXPECT_TRUE(updater->isDone());
-    CheckForUpdate(updater);
+    const auto updater = CheckForUpdate();
     EXPECT_TRUE(updater->NeedUpdate());
+    EXPECT_TRUE(updater->isDone());  // no update is running yet
 
-    // The first update installs all files, and the version list.
     RunUpdate(updater);
     EXPECT_EQ(updater->ErrorMessage(), "");
     EXPECT_EQ(updater->Progress(), 1);
-    // Two files with one byte each.
-    EXPECT_EQ(updater->CurrentSize(), 2);
-    EXPECT_EQ(InstalledFiles(), (Files{{"50% #1?.txt", "1"},
-                                       {"b/空.txt", "2"},
-                                       {"empty.txt", ""},
-                                       {"version_config.json", PublishedList()}}));
+    EXPECT_EQ(updater->CurrentSize(), 2);  // in bytes
+    EXPECT_EQ(InstalledFiles(),
+              WithVersionList({{"50% #1?.txt", "1"}, {"b/空.txt", "2"}, {"empty.txt", ""}}));
 
-    // The second one finds nothing new, and only downloads the version list.
+    // The next update finds nothing new.
     TakeRequests();
     EXPECT_EQ(CheckAndUpdate(), "");
     EXPECT_THAT(TakeRequests(), ElementsAre("GET version_config.json"));
 }
 
 TEST_F(UpdateTest, BundleDownloadContinuesWithBytesOnTheDevice) {
-    const std::string bytes = std::string(20000, 'a') + std::string(20000, 'b'), name = LampBundleName(bytes);
-    const std::string half = bytes.substr(0, 15000);
+    const std::string bytes = std::string(20000, 'a') + std::string(20000, 'b');
+    const std::string firstPart = bytes.substr(0, 15000);
+    // HEAD asks for the bundle's size, and GET for its bytes.
     const struct {
         const char* what;
         std::string onDevice;
         outside::Fault fault;
-        /// What the client requests for the bundle: the method, and the range if there is one.
-        Lines requests;
+        const char* requests;
     } cases[] = {
-        {"whole on the device", bytes, {}, {"HEAD"}},
-        {"half on the device", half, {}, {"HEAD", "GET bytes=15000-"}},
-        {"too much on the device", bytes + "more", {}, {"HEAD", "GET"}},
-        {"half, server ignores ranges", half, {.ignoreRange = true}, {"HEAD", "GET bytes=15000-"}},
-        {"half, server refuses HEAD", half, {.times = 1, .status = 405}, {"HEAD", "GET bytes=15000-"}},
-        {"other bytes on the device", std::string(40000, 'x'), {}, {"HEAD", "GET"}},
-        {"nothing, connection breaks once", "", {.times = 1, .cutAfter = 0}, {"GET", "GET"}},
+        {"the whole bundle", bytes, {}, "HEAD lamp"},
+        {"the first part", firstPart, {}, "HEAD lamp, GET lamp bytes=15000-"},
+        {"too many bytes", bytes + "more", {}, "HEAD lamp, GET lamp"},
+        {"wrong bytes", std::string(40000, 'x'), {}, "HEAD lamp, GET lamp"},
+        {"the first part, and the server always sends the whole bundle",
+         firstPart,
+         {.ignoreRange = true},
+         "HEAD lamp, GET lamp bytes=15000-"},
+        {"the first part, and the server refuses HEAD",
+         firstPart,
+         {.times = 1, .status = 405},
+         "HEAD lamp, GET lamp bytes=15000-"},
+        {"nothing, and the first connection breaks", "", {.times = 1, .cutAfter = 0}, "GET lamp, GET lamp"},
     };
-    for (const auto& one : cases) {
+    const std::string name = BundleName("lamp", bytes);
+    for (const auto& [what, onDevice, fault, requests] : cases) {
+        SCOPED_TRACE(what);
         files::Remove(home);
         server.ClearFaults();
         Publish("1.0.0.1", {{"lamp.bundle", bytes}});
-        if (!one.onDevice.empty()) files::Write(home + "/" + name, one.onDevice);
-        server.AddFault("/content/lamp*", one.fault);
+        if (!onDevice.empty()) files::Write(home + "/" + name, onDevice);
+        server.AddFault("/content/lamp*", fault);
         TakeRequests();
 
-        EXPECT_EQ(CheckAndUpdate(), "") << one.what;
-        EXPECT_EQ(InstalledFiles(), (Files{{name, bytes}, {"version_config.json", PublishedList()}}))
-            << one.what;
-        Lines expected{"GET version_config.json"};
-        for (const std::string& line : one.requests) {
-            const size_t blank = std::min(line.find(' '), line.size());
-            expected.push_back(line.substr(0, blank) + " " + name + line.substr(blank));
-        }
-        EXPECT_EQ(TakeRequests(), expected) << one.what;
+        EXPECT_EQ(CheckAndUpdate(), "");
+        EXPECT_EQ(InstalledFiles(), WithVersionList({{name, bytes}}));
+        EXPECT_EQ(ReplaceAll(Join(TakeRequests(), ", "), name, "lamp"),
+                  std::string("GET version_config.json, ") + requests);
     }
 }
 
 TEST_F(UpdateTest, OnlyTheFailedFileIsDownloadedAgain) {
-    // Silent servers are given up after 100 milliseconds, so that the test is quick.
+    // The client gives silent servers up after 100 milliseconds, so that the test is quick.
     const int usualTimeout = std::exchange(Core::DownloadWorker::TIME_OUT, 100);
     const struct {
         const char* what;
@@ -129,31 +120,28 @@ TEST_F(UpdateTest, OnlyTheFailedFileIsDownloadedAgain) {
     } cases[] = {
         {"wrong bytes", {.otherBytes = true}, "MD5 check failed"},
         {"an error page", {.status = 404}, "status 404"},
-        {"silence", {.silent = true}, "too long"},
-        {"a stall", {.stallAfter = 3}, "too long"},
+        {"no answer", {.silent = true}, "too long"},
+        {"only three bytes", {.stallAfter = 3}, "too long"},
     };
-    for (const auto& one : cases) {
+    for (const auto& [what, fault, error] : cases) {
+        SCOPED_TRACE(what);
         files::Remove(home);
-        Publish("1.0.0.1", {{"a.txt", "first"}, {"b.txt", "second"}, {"c.txt", "third"}});
+        Publish("1.0.0.1", {{"a.txt", "aa"}, {"broken.txt", "bbbb"}, {"c.txt", "cc"}});
 
-        // The first update fails because of b.txt. The other files arrive.
-        server.AddFault("/content/b.txt", one.fault);
-        const auto updater = MakeUpdater();
-        CheckForUpdate(updater);
+        server.AddFault("/content/broken.txt", fault);
+        const auto updater = CheckForUpdate();
         RunUpdate(updater);
-        EXPECT_THAT(updater->ErrorMessage(), HasSubstr(one.error)) << one.what;
-        // "first" and "third" have 5 bytes each, and "second" has 6.
-        EXPECT_FLOAT_EQ(updater->Progress(), 10 / 16.f) << one.what;
-        EXPECT_FALSE(files::Exists(home + "/b.txt")) << one.what;
-        // Before the first complete update, the version is zero.
-        EXPECT_THAT(ListedFiles(), ElementsAre("0.0.0.0", "a.txt", "c.txt"));
+        EXPECT_THAT(updater->ErrorMessage(), HasSubstr(error));
+        EXPECT_FLOAT_EQ(updater->Progress(), 0.5f);  // four of eight bytes
+        EXPECT_FALSE(files::Exists(home + "/broken.txt"));
+        EXPECT_THAT(ListedFiles(), ElementsAre("a.txt", "c.txt"));
+        EXPECT_EQ(InstalledVersion(), "0.0.0.0");  // no version is complete yet
 
-        // The next update only needs b.txt.
         server.ClearFaults();
         TakeRequests();
         RunUpdate(updater);
-        EXPECT_EQ(updater->ErrorMessage(), "") << one.what;
-        EXPECT_THAT(TakeRequests(), ElementsAre("GET b.txt")) << one.what;
+        EXPECT_EQ(updater->ErrorMessage(), "");
+        EXPECT_THAT(TakeRequests(), ElementsAre("GET broken.txt"));
         EXPECT_EQ(files::Read(home + "/version_config.json"), PublishedList());
     }
     Core::DownloadWorker::TIME_OUT = usualTimeout;
@@ -161,17 +149,16 @@ TEST_F(UpdateTest, OnlyTheFailedFileIsDownloadedAgain) {
 
 TEST_F(UpdateTest, VersionPublishedAfterTheCheckIsInstalledInstead) {
     Publish("1.0.0.1", {{"a.txt", "1"}, {"b.txt", "1"}});
-    const auto updater = MakeUpdater();
-    CheckForUpdate(updater);
-    Publish("1.0.0.2", {{"a.txt", "1"}, {"b.txt", "2"}, {"c.txt", "2"}});
+    const auto updater = CheckForUpdate();
+    const Files newContent = {{"a.txt", "1"}, {"b.txt", "2"}, {"c.txt", "2"}};
+    Publish("1.0.0.2", newContent);
     RunUpdate(updater);
     EXPECT_EQ(updater->ErrorMessage(), "");
-    EXPECT_EQ(
-        InstalledFiles(),
-        (Files{{"a.txt", "1"}, {"b.txt", "2"}, {"c.txt", "2"}, {"version_config.json", PublishedList()}}));
+    EXPECT_EQ(InstalledFiles(), WithVersionList(newContent));
 }
 
 TEST_F(UpdateTest, FileThatIsLargerThanListedFailsTheUpdate) {
+    // The file has 50,000 bytes, but the version list says 500.
     Publish("1.0.0.1", {{"a.txt", std::string(50000, 'a')}});
     files::Write(folder + "/www/version_config.json", ReplaceAll(PublishedList(), "50000", "500"));
     EXPECT_EQ(CheckAndUpdate(), "download failed");
@@ -179,132 +166,138 @@ TEST_F(UpdateTest, FileThatIsLargerThanListedFailsTheUpdate) {
 }
 
 TEST_F(UpdateTest, FilesWithContentEncodingAreInstalledUnpacked) {
-    const std::string bytes(5000, 'a');
+    const std::string bytes(5000, 'a'), lamp = BundleName("lamp", bytes);
     Publish("1.0.0.1", {{"a.txt", bytes}, {"lamp.bundle", bytes}});
-    // Some object stores send "aws-chunked" as the encoding, although the file isn't compressed.
+    // Despite its name, the encoding "aws-chunked" leaves the bytes as they are.
     for (const std::string encoding : {"gzip", "aws-chunked"}) {
-        server.Route("GET", "/store/*", [&](const outside::Request& request, outside::Reply reply) {
-            const std::string file = files::Read(folder + "/www/" + request.path.substr(7));
+        server.Route("GET", "/encoded/*", [&](const outside::Request& request, outside::Reply reply) {
+            const std::string file = files::Read(ReplaceAll(request.path, "/encoded", folder + "/www"));
             reply.Header("Content-Encoding", encoding).Send(encoding == "gzip" ? GZip(file) : file);
         });
         files::Remove(home);
-        // The beginning of this file was downloaded when the store didn't compress its files yet.
-        files::Write(home + "/" + LampBundleName(bytes), bytes.substr(0, 20));
-        const auto updater = std::make_shared<Impl::AssetsDownloader>(
-            std::make_shared<Impl::Assets>(server.Url("/store"), "home", false));
+        // The device has the first bytes of the bundle from an earlier, plain download.
+        files::Write(home + "/" + lamp, bytes.substr(0, 20));
+        const auto updater = MakeUpdater("/encoded");
         CheckForUpdate(updater);
         RunUpdate(updater);
         EXPECT_EQ(updater->ErrorMessage(), "");
-        EXPECT_EQ(InstalledFiles(), (Files{{"a.txt", bytes},
-                                           {LampBundleName(bytes), bytes},
-                                           {"version_config.json", PublishedList()}}))
-            << encoding;
+        EXPECT_EQ(InstalledFiles(), WithVersionList({{"a.txt", bytes}, {lamp, bytes}})) << encoding;
     }
 }
 
+// --- Disks that are full, slow or lose data
+
 TEST_F(UpdateTest, FullDiskIsReportedOnceAndStopsTheUpdate) {
-    const std::string bytes(5000, 'a'), name = LampBundleName(bytes);
+    const std::string bytes(5000, 'a'), lamp = home + "/" + BundleName("lamp", bytes);
     Publish("1.0.0.1", {{"lamp.bundle", bytes}});
     // Writing to /dev/full fails as on a full disk.
     files::CreateFolder(home);
-    ASSERT_EQ(symlink("/dev/full", (home + "/" + name).c_str()), 0);
+    ASSERT_EQ(symlink("/dev/full", lamp.c_str()), 0);
     int reports = 0;
     app.bus.Subscribe(
-        "OnDiskFull", [&](const Message&) { ++reports; }, true);
+        "OnDiskFull", [&](const Message&) { ++reports; }, /*immediate=*/true);
 
     EXPECT_THAT(CheckAndUpdate(), HasSubstr("Disk full. Path "));
     EXPECT_EQ(reports, 1);
-    // The version list and the bundle, which isn't tried again.
+    // The client has requested the version list and the bundle, each of them only once.
     EXPECT_EQ(TakeRequests().size(), 2u);
 
-    // With free space, the next update succeeds.
-    files::Remove(home + "/" + name);
+    files::Remove(lamp);  // now there's space again
     EXPECT_EQ(CheckAndUpdate(), "");
 }
 
-TEST_F(UpdateTest, FilesLostByTheDiskDuringAnUpdateAreDownloadedAgain) {
+TEST_F(UpdateTest, FilesThatTheDiskDidNotStoreAreDownloadedAgain) {
     Publish("1.0.0.1", {{"a.txt", "a"}, {"b.txt", "b"}});
-    const auto updater = MakeUpdater();
-    CheckForUpdate(updater);
-
-    // The first update calls syncfs() before and after the download. The second call fails, so the disk may
-    // have lost both files.
-    g_diskLosesIn = 2;
+    const auto updater = CheckForUpdate();
+    g_failingSync = 2;  // the one after the download
     RunUpdate(updater);
     EXPECT_NE(updater->ErrorMessage(), "");
+
     TakeRequests();
     RunUpdate(updater);
     EXPECT_EQ(updater->ErrorMessage(), "");
     EXPECT_THAT(TakeRequests(), UnorderedElementsAre("GET a.txt", "GET b.txt"));
-    const Files complete = InstalledFiles();
+    EXPECT_EQ(InstalledFiles(), WithVersionList({{"a.txt", "a"}, {"b.txt", "b"}}));
+}
 
-    // On an empty device, the disk loses data after it has stored a.txt. The next try can't download
-    // anything. The update after that must still restore both files.
-    files::Remove(home);
-    CheckForUpdate(updater);
-    server.AddFault("/content/b.txt", {.late = std::chrono::milliseconds(100)});
-    g_diskLosesIn = 3;
+TEST_F(UpdateTest, FileLostByTheDiskIsRestoredEvenIfTheNextTryFails) {
+    Publish("1.0.0.1", {{"a.txt", "a"}, {"b.txt", "b"}});
+    const auto updater = CheckForUpdate();
+
+    // The disk stores a.txt with the second sync. The server sends b.txt after that, and the third sync
+    // fails.
+    server.Route("GET", "/content/b.txt", [&](const outside::Request&, outside::Reply reply) {
+        const auto waitForSecondSync = [] {
+            while (g_failingSync > 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            return std::string("b");
+        };
+        server.RunInBackground("b.txt", waitForSecondSync,
+                               [reply](const std::optional<std::string>& text) { reply.Send(*text); });
+    });
+    g_failingSync = 3;
     RunUpdate(updater);
-    g_diskLosesIn = 0;
-    server.ClearFaults();
+    EXPECT_NE(updater->ErrorMessage(), "");
+
     server.AddFault("/content/*", {.status = 503});
     RunUpdate(updater);
+    EXPECT_NE(updater->ErrorMessage(), "");
     server.ClearFaults();
+
     EXPECT_EQ(CheckAndUpdate(), "");
-    EXPECT_EQ(InstalledFiles(), complete);
+    EXPECT_EQ(InstalledFiles(), WithVersionList({{"a.txt", "a"}, {"b.txt", "b"}}));
 }
 
 TEST_F(UpdateTest, BundleLostByTheDiskBeforeTheUpdateIsDownloadedAgain) {
-    const std::string bytes(20000, 'a'), name = LampBundleName(bytes);
+    const std::string bytes(20000, 'a'), name = BundleName("lamp", bytes);
     Publish("1.0.0.1", {{"lamp.bundle", bytes}});
-    // The disk has lost this file's data. The file still seems complete, because the system reads it from its
-    // cache.
+    // The bundle seems complete until the client asks the disk whether it's stored.
     files::Write(home + "/" + name, bytes);
-    const auto updater = MakeUpdater();
-    CheckForUpdate(updater);
+    const auto updater = CheckForUpdate();
 
-    // While the update waits for a slow disk, it says that it's busy. So nobody stops it as stuck.
-    g_waits = false;
-    g_diskHadLost = g_diskIsSlow = true;
+    // While the update waits for a slow disk, it says that it's busy, so that nobody stops it as stuck.
+    g_hasWaited = false;
+    g_nextFlushFails = g_isDiskSlow = true;
     updater->StartUpdate();
-    RunFramesUntil([] { return g_waits.load(); });
+    RunFramesUntil([] { return g_hasWaited.load(); });
     EXPECT_TRUE(updater->Busy());
 
     // When the disk reports the loss, the update downloads the bundle.
-    g_diskIsSlow = false;
+    g_isDiskSlow = false;
     RunFramesUntil([&] { return updater->isDone(); });
     EXPECT_EQ(updater->ErrorMessage(), "");
     EXPECT_THAT(TakeRequests(), ElementsAre("GET version_config.json", "GET " + name));
 }
 
-TEST_F(UpdateTest, KillWhileOldFilesAreDeletedLosesNoFile) {
-    const Files before = {{"a.txt", "old"}, {"b.txt", "old"}, {"c.txt", "old"}};
-    // Version 1.0.0.2 has no b.txt and c.txt. After the kill, the old files are published again: as the old
-    // version or as a newer one.
-    for (const char* a : {"old", "new"}) {
-        for (const char* next : {"1.0.0.1", "1.0.0.3"}) {
-            SCOPED_TRACE(std::string(a) + " a.txt, then " + next);
-            files::Remove(home);
-            Publish("1.0.0.1", before);
-            ASSERT_EQ(CheckAndUpdate(), "");
-            Publish("1.0.0.2", {{"a.txt", a}});
-            // The files that would be left if the client were killed right after it has deleted b.txt.
-            std::optional<Files> left;
-            g_deleted = [&](const std::string& path) {
-                if (!left && path == home + "/b.txt") left = InstalledFiles();
-            };
-            EXPECT_EQ(CheckAndUpdate(), "");
-            g_deleted = nullptr;
-            ASSERT_TRUE(left);
-            for (const auto& [path, bytes] : *left) files::Write(home + "/" + path, bytes);
+// --- Updates that are killed or stopped
 
-            // The next update must notice that b.txt is missing.
-            Publish(next, before);
-            EXPECT_EQ(CheckAndUpdate(), "");
-            Files expected = before;
-            expected["version_config.json"] = PublishedList();
-            EXPECT_EQ(InstalledFiles(), expected);
-        }
+TEST_F(UpdateTest, KillWhileOldFilesAreDeletedLosesNoFile) {
+    const Files oldFiles = {{"a.txt", "old"}, {"b.txt", "old"}, {"c.txt", "old"}};
+    // The text of a.txt in version 1.0.0.2, and the version in which the old files are published again.
+    const std::pair<const char*, const char*> cases[] = {
+        {"old", "1.0.0.1"}, {"old", "1.0.0.3"}, {"new", "1.0.0.1"}, {"new", "1.0.0.3"}};
+    for (const auto& [text, lastVersion] : cases) {
+        SCOPED_TRACE(std::string(text) + " a.txt, then " + lastVersion);
+        files::Remove(home);
+        Publish("1.0.0.1", oldFiles);
+        ASSERT_EQ(CheckAndUpdate(), "");
+
+        // Version 1.0.0.2 has neither b.txt nor c.txt. Note which files are left just after the update has
+        // deleted b.txt.
+        Publish("1.0.0.2", {{"a.txt", text}});
+        std::optional<Files> filesAtKill;
+        g_onDeleted = [&](const std::string& path) {
+            if (!filesAtKill && path == home + "/b.txt") filesAtKill = InstalledFiles();
+        };
+        EXPECT_EQ(CheckAndUpdate(), "");
+        g_onDeleted = nullptr;
+
+        // Go back to that moment, as if the client had been killed then.
+        ASSERT_TRUE(filesAtKill);
+        for (const auto& [path, bytes] : *filesAtKill) files::Write(home + "/" + path, bytes);
+
+        Publish(lastVersion, oldFiles);
+        EXPECT_EQ(CheckAndUpdate(), "");
+        EXPECT_EQ(InstalledFiles(), WithVersionList(oldFiles));
     }
 }
 
@@ -312,43 +305,55 @@ TEST_F(UpdateTest, StoppedUpdateChangesNoMoreFiles) {
     Files content;
     for (int i = 0; i < 40; ++i) content["file" + std::to_string(i)] = std::string(30000, 'a');
     Publish("1.0.0.1", content);
-    server.AddFault("/content/file7", {.stallAfter = 5000});
-    const auto updater = MakeUpdater();
-    CheckForUpdate(updater);
-    for (const bool blocking : {true, false}) {
+    for (const bool blocks : {true, false}) {
+        // This file never arrives, so the update can't end before it's stopped.
+        server.AddFault("/content/file7", {.stallAfter = 5000});
+        files::Remove(home);
+        const auto updater = CheckForUpdate();
         updater->StartUpdate();
-        // The second time, "file7" may be the only file that is left, and its download stalls. So wait for
-        // Progress(), which also counts incomplete files.
-        RunFramesUntil([&] { return blocking ? updater->CurrentSize() > 0 : updater->Progress() > 0; });
-        bool stopped = blocking;
-        if (blocking)
+        const auto hasFirstFile = [&] { return updater->CurrentSize() > 0; };
+        RunFramesUntil(hasFirstFile);
+
+        bool hasStopped = false;
+        if (blocks) {
             updater->StopUpdate();
-        else
-            updater->StopUpdateAsync([&] { stopped = true; });
+            hasStopped = true;
+        } else {
+            updater->StopUpdateAsync([&] { hasStopped = true; });
+        }
         EXPECT_TRUE(updater->isDone());
         EXPECT_EQ(updater->ErrorMessage(), "");
-        RunFramesUntil([&] { return stopped; });
+        RunFramesUntil([&] { return hasStopped; });
 
         const Files left = InstalledFiles();
-        for (int i = 0; i < 20; ++i) app.RunFrame();
+        RunFramesForAWhile();
         EXPECT_EQ(InstalledFiles(), left);
+
         // The version list has exactly the files that have arrived.
-        Lines arrived{"0.0.0.0"};
+        Lines arrived;
         for (const auto& [path, bytes] : content) {
             if (left.contains(path)) arrived.push_back(path);
         }
         EXPECT_THAT(ListedFiles(), testing::UnorderedElementsAreArray(arrived));
+        EXPECT_EQ(InstalledVersion(), "0.0.0.0");
+
+        // The same updater can continue.
+        server.ClearFaults();
+        RunUpdate(updater);
+        EXPECT_EQ(updater->ErrorMessage(), "");
+        EXPECT_EQ(InstalledFiles(), WithVersionList(content));
     }
 }
 
 TEST_F(UpdateTest, StoppedCheckIsNotDoneAndAllowsNoUpdate) {
     Publish("1.0.0.1", {{"a.txt", "a"}});
-    const auto updater = MakeUpdater();
-    // An earlier check has found an update. Its result doesn't count any more.
-    CheckForUpdate(updater);
+    const auto updater = CheckForUpdate();
+    EXPECT_TRUE(updater->NeedUpdate());
+
+    // Stop a second check.
     Utility::App::Instance()->StartTask(updater->CheckUpdate());
     updater->StopUpdate();
-    for (int i = 0; i < 20; ++i) app.RunFrame();
+    RunFramesForAWhile();
     EXPECT_FALSE(updater->CheckUpdateDone());
     EXPECT_FALSE(updater->NeedUpdate());
 
@@ -360,37 +365,31 @@ TEST_F(UpdateTest, StoppedCheckIsNotDoneAndAllowsNoUpdate) {
 TEST_F(UpdateTest, NextUpdateAndCheckWaitUntilTheStoppedUpdateHasEnded) {
     const Files content = {{"a.txt", "a"}, {"b.txt", "b"}};
     Publish("1.0.0.1", content);
-    const auto updater = MakeUpdater(), other = MakeUpdater();
-    CheckForUpdate(updater);
+    const auto updater = CheckForUpdate(), otherUpdater = MakeUpdater();
 
     // Stop an update while it waits for the disk to store a.txt, and for the server to send b.txt.
     server.AddFault("/content/b.txt", {.times = 1, .silent = true});
-    g_waits = false;
-    g_diskIsSlow = true;
-    const size_t earlier = server.Requests().size();
+    g_hasWaited = false;
+    g_isDiskSlow = true;
     updater->StartUpdate();
-    RunFramesUntil([&] { return g_waits && server.Requests().size() == earlier + 2; });
+    const auto hasRequestedFiles = [&] { return server.Requests().size() == 3; };  // and the version list
+    RunFramesUntil([&] { return g_hasWaited && hasRequestedFiles(); });
     updater->StopUpdateAsync(nullptr);
-
-    // As long as the disk is slow, neither the next update nor the check of another updater gets further than
-    // the version list.
     TakeRequests();
-    updater->StartUpdate();
-    Utility::App::Instance()->StartTask(other->CheckUpdate());
-    for (int i = 0; i < 100; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        app.RunFrame(0.001);
-    }
-    EXPECT_THAT(TakeRequests(), ElementsAre("GET version_config.json"));
-    EXPECT_FALSE(other->CheckUpdateDone());
 
-    // Then both complete.
-    g_diskIsSlow = false;
-    RunFramesUntil([&] { return updater->isDone() && other->CheckUpdateDone(); });
+    // The disk is still busy with the stopped update. The check only requests the version list meanwhile, and
+    // the next update nothing.
+    updater->StartUpdate();
+    Utility::App::Instance()->StartTask(otherUpdater->CheckUpdate());
+    RunFramesUntil([&] { return server.Requests().size() > 3; });
+    RunFramesForAWhile();
+    EXPECT_THAT(TakeRequests(), ElementsAre("GET version_config.json"));
+    EXPECT_FALSE(otherUpdater->CheckUpdateDone());
+
+    g_isDiskSlow = false;
+    RunFramesUntil([&] { return updater->isDone() && otherUpdater->CheckUpdateDone(); });
     EXPECT_EQ(updater->ErrorMessage(), "");
-    Files expected = content;
-    expected["version_config.json"] = PublishedList();
-    EXPECT_EQ(InstalledFiles(), expected);
+    EXPECT_EQ(InstalledFiles(), WithVersionList(content));
 }
 
 }  // namespace engine::test

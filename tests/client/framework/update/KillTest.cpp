@@ -8,8 +8,7 @@
 
 namespace engine::test {
 
-/// Not a test by itself: the next test starts this as a client in its own process, and kills it. It runs one
-/// update. Environment variables contain the data folder and the server's address.
+/// Not a test, but the client that KillTest starts in its own process and kills. Runs one update.
 TEST_F(SceneTest, DISABLED_UpdatesUntilKilled) {
     Settings::Get().data = std::getenv("UPDATE_DATA");
     const auto updater = std::make_shared<Impl::AssetsDownloader>(
@@ -83,15 +82,15 @@ protected:
         }
     }
 
-    /// Publishes a version with 12 large files. A third of them is the same in all editions.
-    void PublishNext(int edition) {
+    /// Publishes a version with 12 large files. A third of them is the same in all versions.
+    void PublishNext(int version) {
         Files content;
         for (int i = 0; i < 12; ++i) {
-            const char letter = static_cast<char>('a' + (i % 3 ? edition : 0) % 26);
+            const char letter = static_cast<char>('a' + (i % 3 ? version : 0) % 26);
             const std::string bytes = std::to_string(i) + std::string(300000, letter);
             content["part" + std::to_string(i) + (i % 2 ? ".dll" : ".bundle")] = bytes;
         }
-        Publish("1.0.0." + std::to_string(edition), content);
+        Publish("1.0.0." + std::to_string(version), content);
         older = std::exchange(published, {});
         const auto list = Core::VersionList::Parse(PublishedList(), "", "");
         for (const auto& [path, item] : list.files) published[path] = files::Read(folder + "/www/" + path);
@@ -106,25 +105,23 @@ TEST_F(KillTest, KilledUpdateIsCompletedByLaterRuns) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     std::mt19937 random(seed);
     int kills = 0;
-    for (int edition = 1; kills < 40 && !HasFailure(); ++edition) {
-        PublishNext(edition);
-        // Give the client more time with each try, since it needs longer on a slow disk.
-        unsigned longest = 30000;
-        for (bool finished = false; !finished && !HasFailure(); longest += longest / 4) {
+    for (int version = 1; kills < 40 && !HasFailure(); ++version) {
+        PublishNext(version);
+        // Kill the client at random times until it finishes before that. Each run may take longer than the
+        // one before, so that the update also ends on a slow disk.
+        unsigned longestRun = 30000;
+        for (bool finished = false; !finished && !HasFailure(); longestRun += longestRun / 4) {
             const Files before = InstalledFiles();
-            finished = UpdateAndKill(std::chrono::microseconds(random() % longest));
+            finished = UpdateAndKill(std::chrono::microseconds(random() % longestRun));
             kills += !finished;
             ExpectNoRepeatedDownloads(before);
             ExpectCompleteFiles();
         }
 
-        // After the last run, the client has exactly the published files.
-        Files expected = published;
-        expected["version_config.json"] = PublishedList();
-        const Files now = InstalledFiles();
+        const Files expected = WithVersionList(published), installed = InstalledFiles();
+        EXPECT_EQ(installed.size(), expected.size());
         for (const auto& [path, bytes] : expected)
-            EXPECT_TRUE(now.contains(path) && now.at(path) == bytes) << path;
-        EXPECT_EQ(now.size(), expected.size());
+            EXPECT_TRUE(installed.contains(path) && installed.at(path) == bytes) << path;
     }
 }
 

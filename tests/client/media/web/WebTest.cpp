@@ -80,7 +80,8 @@ protected:
         app->RunFrame();
         return *browser.PageAt(browser.PageCount() - 1)->component;
     }
-    /// Returns how often the balance was requested since the last call.
+    /// Returns how often the user's balance of coins was requested since the last call. That happens when a
+    /// window closes, because its page may have been a shop.
     size_t TakeBalanceRequestCount() {
         const Lines calls = library.TakeCalls();
         return static_cast<size_t>(std::ranges::count_if(
@@ -92,28 +93,28 @@ protected:
 };
 
 TEST_F(WebWindows, CloseMessageOrSecondaryWindowClosesWindowAndRequestsBalanceOnce) {
-    WebPage& shop = OpenWindow("https://town/shop");
-    const Ref<WebPage> first = &shop, second = &OpenWindow("https://town/more");
-    EXPECT_EQ(Shown("Windows"), Lines{"WebWindow"});
+    const Ref<WebPage> first = &OpenWindow("https://town/shop"), second = &OpenWindow("https://town/more");
+    EXPECT_EQ(VisibleViews("Windows"), Lines{"WebWindow"});
 
-    // Only the exact message "close" closes a window.
-    for (const char* other : {"closed", "Close", ""}) shop.message.Raise(other);
+    for (const char* other : {"closed", "Close", ""}) first->message.Raise(other);
     ASSERT_TRUE(first);
     EXPECT_EQ(TakeBalanceRequestCount(), 0u);
 
-    // The page is closed in two ways at the same time.
-    shop.message += [&](const std::string&) { shop.secondaryClosed.Raise(); };
-    shop.message.Raise("close");
+    // When the page asks to be closed, a window that it has opened closes, too.
+    WebPage& page = *first;
+    page.message += [&](const std::string&) { page.secondaryClosed.Raise(); };
+    page.message.Raise("close");
     EXPECT_FALSE(first);
     EXPECT_EQ(TakeBalanceRequestCount(), 1u);
 
     second->secondaryClosed.Raise();
     EXPECT_FALSE(second);
+    EXPECT_EQ(VisibleViews("Windows"), Lines());
     EXPECT_EQ(TakeBalanceRequestCount(), 1u);
 }
 
 TEST_F(WebWindows, ButtonsGoBackReloadAndClose) {
-    const Ref<WebPage> page = &OpenWindow("https://town/third");
+    const Ref<WebPage> page = &OpenWindow("https://town/shop");
     const Ref<SceneObject> bar = page->Owner().Parent()->Find("Bar");
     const auto press = [&](const char* name) {
         bar->Find(name)->GetComponent<engine::ui::Button>()->Press();
@@ -126,31 +127,30 @@ TEST_F(WebWindows, ButtonsGoBackReloadAndClose) {
     app->RunFrame();
     EXPECT_TRUE(bar->Find("Back")->Active());
 
-    browser.Calls();
+    browser.TakeCalls();
     press("Back");
     press("Reload");
-    EXPECT_EQ(browser.Calls(), (Lines{"back", "reload"}));
+    EXPECT_EQ(browser.TakeCalls(), (Lines{"back", "reload"}));
 
     press("Close");
     EXPECT_FALSE(page);
+    EXPECT_EQ(VisibleViews("Windows"), Lines());
     EXPECT_EQ(TakeBalanceRequestCount(), 1u);
-    EXPECT_EQ(Shown("Windows"), Lines());
 }
 
-TEST_F(WebWindows, FailedPageIsReplacedByErrorPageAndThatByANote) {
+TEST_F(WebWindows, FailedPageIsReplacedByErrorPageAndFailedErrorPageByNote) {
     WebPage& page = OpenWindow("https://town/shop?a=1");
     const SceneObject& note = *page.Owner().Find("NoBrowser");
-    browser.Calls();
+    browser.TakeCalls();
 
     // The error page gets the failed address, so that its button can load it again.
     page.failed.Raise("https://town/shop?a=1");
-    const std::string error = "streaming-assets://HTML/errorPage.html#https%3A%2F%2Ftown%2Fshop%3Fa%3D1";
-    EXPECT_EQ(browser.Calls(), Lines{"load " + error});
+    const std::string errorPage = "streaming-assets://HTML/errorPage.html#https%3A%2F%2Ftown%2Fshop%3Fa%3D1";
+    EXPECT_EQ(browser.TakeCalls(), Lines{"load " + errorPage});
     EXPECT_FALSE(note.Active());
 
-    // If not even the error page can be loaded, the window shows its note "NoBrowser".
-    page.failed.Raise(error);
-    EXPECT_EQ(browser.Calls(), Lines());
+    page.failed.Raise(errorPage);
+    EXPECT_EQ(browser.TakeCalls(), Lines());
     EXPECT_TRUE(note.Active());
 }
 
@@ -170,6 +170,11 @@ protected:
         panel->closeClickEvent += [this] { events.push_back("close"); };
         panel->refreshClickEvent += [this] { events.push_back("refresh"); };
     }
+    /// Loads a page, and runs the frames that the panel needs for that.
+    void LoadPage(const std::string& url) {
+        panel->LoadUrl(url);
+        for (int i = 0; i < 2; ++i) app->RunFrame();
+    }
     void Press(const char* name) { panel->Owner().Find(name)->GetComponent<engine::ui::Button>()->Press(); }
 
     Ref<CommonWebView> panel;
@@ -178,17 +183,16 @@ protected:
 };
 
 TEST_F(WebPanel, ButtonsRaiseTheirEventsAndRefreshReloadsThePage) {
-    panel->LoadUrl("https://town/login?secret=1#top");
-    for (int i = 0; i < 2; ++i) app->RunFrame();
-    EXPECT_EQ(browser.Calls(), Lines{"load https://town/login?secret=1#top"});
+    LoadPage("https://town/login?secret=1#top");
+    EXPECT_EQ(browser.TakeCalls(), Lines{"load https://town/login?secret=1#top"});
 
-    // "Refresh" adds the time to the address, so that the page doesn't come from a cache.
+    // With a new "time", the page doesn't come from a cache.
     Press("Refresh");
-    EXPECT_EQ(browser.Calls(), Lines{"reload"});
+    EXPECT_EQ(browser.TakeCalls(), Lines{"reload"});
     EXPECT_THAT(panel->_webView->initialAddress,
-                testing::MatchesRegex("https://town/login.secret=1&time=[0-9]+#top"));
+                testing::MatchesRegex("https://town/login[?]secret=1&time=[0-9]+#top"));
 
-    // "Close" only raises the event. Whoever owns the panel closes it.
+    // "Close" doesn't close the panel. Whoever owns it does that.
     Press("Close");
     EXPECT_EQ(events, (Lines{"refresh", "close"}));
     EXPECT_TRUE(panel);
@@ -198,31 +202,33 @@ TEST_F(WebPanel, ButtonsRaiseTheirEventsAndRefreshReloadsThePage) {
     EXPECT_THAT(logText, Not(HasSubstr("secret")));
 
     // An address without parameters gets the time, too.
-    panel->LoadUrl("https://town/login");
+    LoadPage("https://town/login");
     Press("Refresh");
-    EXPECT_THAT(panel->_webView->initialAddress, HasSubstr("login?time="));
+    EXPECT_THAT(panel->_webView->initialAddress, testing::MatchesRegex("https://town/login[?]time=[0-9]+"));
 }
 
-TEST_F(WebPanel, FirstFocusWithNetworkRefreshesOnce) {
-    panel->OnFocus(true);
+TEST_F(WebPanel, OnlyFirstFocusWithNetworkRefreshesPage) {
+    // The device has no network yet.
+    panel->OnFocus(/*focused=*/true);
     EXPECT_EQ(events, Lines());
 
     engine::Device::Get().reachability = engine::Reachability::LocalNetwork;
-    panel->OnFocus(true);
-    panel->OnFocus(true);
+    panel->OnFocus(/*focused=*/true);
+    EXPECT_EQ(events, Lines{"refresh"});
+    panel->OnFocus(/*focused=*/true);
     EXPECT_EQ(events, Lines{"refresh"});
 }
 
 TEST_F(WebViews, CachedTextureIsDestroyedWithItsLastUserOrItsScene) {
-    // A texture of 2 x 3 pixels needs 24 bytes.
-    const std::vector<std::byte> pixels(24, std::byte{255});
-    const auto getTexture = [&](const std::string& url, size_t byteCount = 24) {
-        return WebTextureCache::Instance()->GetTexture2D(url, std::span(pixels).first(byteCount), {2, 3},
-                                                         engine::TextureFormat::Rgba8);
+    // Returns the texture with this address from the cache, and counts a new user. A texture that isn't there
+    // is created from 2 x 3 white pixels, which need 24 bytes.
+    const auto getTexture = [](const std::string& url, size_t byteCount = 24) {
+        const std::vector<std::byte> pixels(byteCount, std::byte{255});
+        return WebTextureCache::Instance()->GetTexture2D(url, pixels, {2, 3}, engine::TextureFormat::Rgba8);
     };
 
     // The second user gets the same texture, so its bytes don't matter.
-    const auto first = getTexture("a"), second = getTexture("a", 0), other = getTexture("b");
+    const auto first = getTexture("a"), second = getTexture("a", /*byteCount=*/0), other = getTexture("b");
     EXPECT_EQ(first, second);
     EXPECT_EQ(first->Height(), 3);
     WebTextureCache::Instance()->Release("a");
@@ -233,9 +239,9 @@ TEST_F(WebViews, CachedTextureIsDestroyedWithItsLastUserOrItsScene) {
     WebTextureCache::Instance()->Release("a");
 
     // Too few bytes are refused, and leave nothing in the cache.
-    EXPECT_THROW(getTexture("c", 5), engine::InvalidArgumentError);
+    EXPECT_THROW(getTexture("c", /*byteCount=*/5), engine::InvalidArgumentError);
     EXPECT_THAT(logText, HasSubstr("【Vask WebTexture】: "));
-    getTexture("c");
+    EXPECT_TRUE(getTexture("c"));
 
     engine::Scenes::Get().Open("Next", engine::JsonData::Object(), engine::SceneMode::Single);
     EXPECT_FALSE(other);

@@ -13,16 +13,17 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-/// An object that notes in `heard` what lasers do to it.
+/// An object that notes in `heard` what lasers do to it, such as "click RightHand". "enter" and "exit" mean
+/// that the first laser has reached it and the last one has left it.
 class Bell : public Teleport {
 public:
     Lines heard;
 
-    void OnTriggerDown(GazeType type) override { Say("down", type); }
-    void OnTriggerUp(GazeType type) override { Say("up", type); }
-    void OnTriggerClick(GazeType type) override { Say("click", type); }
-    void OnBeginDrag(GazeType type) override { Say("begin", type); }
-    void OnEndDrag(GazeType type) override { Say("end", type); }
+    void OnTriggerDown(GazeType type) override { Note("down", type); }
+    void OnTriggerUp(GazeType type) override { Note("up", type); }
+    void OnTriggerClick(GazeType type) override { Note("click", type); }
+    void OnBeginDrag(GazeType type) override { Note("begin drag", type); }
+    void OnEndDrag(GazeType type) override { Note("end drag", type); }
     using Teleport::OnGazeEnter;
     using Teleport::OnGazeExit;
     bool OnGazeEnter() override { return heard.emplace_back("enter"), true; }
@@ -30,7 +31,7 @@ public:
     Lines TakeEvents() { return std::exchange(heard, {}); }
 
 private:
-    void Say(const char* what, GazeType type) {
+    void Note(const char* what, GazeType type) {
         heard.push_back(engine::Format("{0} {1}", what, engine::EnumName(type)));
     }
 };
@@ -45,40 +46,47 @@ public:
 /// A page that adds up how far a laser drags it.
 class Pages : public engine::Component, public engine::ui::DragHandler {
 public:
-    /// How far the page was dragged to the right, in metres.
-    float way = 0;
-    void OnDrag(engine::ui::PointerData& data) override { way += data.delta.x; }
+    float metresToRight = 0;
+    void OnDrag(engine::ui::PointerData& data) override { metresToRight += data.delta.x; }
 };
 
 /// Fixture with a headset and two hands, whose lasers point straight ahead.
 class LaserTest : public RigTest {
 protected:
+    static constexpr Vector3 BeforeLeftHand{-0.2f, 1, 2}, BeforeRightHand{0.2f, 1, 2};
+
     LaserTest() {
         const auto events = engine::ui::EventSystem::Current();
         events->Owner().GetComponent<engine::ui::StandardInputModule>()->SetEnabled(false);
         events->Owner().AddComponent<VRInputModule>();
         Input::Get().SetPose(TrackedNode::Head, {{{0, 1.6f, 0}, {}}});
-        Point(TrackedNode::LeftHand, {-0.2f, 1, 0}, {0, 0, 1});
-        Point(TrackedNode::RightHand, {0.2f, 1, 0}, {0, 0, 1});
+        PointHand(TrackedNode::LeftHand, {-0.2f, 1, 0}, {0, 0, 1});
+        PointHand(TrackedNode::RightHand, {0.2f, 1, 0}, {0, 0, 1});
         Input::Get().SetControllers({"Orb Left", "Orb Right"});
         Zuzi::QEL::MetaCore::PlayerSetting::Instance();
         Run(0.1);
     }
-    static void Point(TrackedNode hand, Vector3 position, Vector3 direction) {
+    static void PointHand(TrackedNode hand, Vector3 position, Vector3 direction) {
         Input::Get().SetPose(hand, {{position, Quaternion::LookRotation(direction)}});
     }
-    /// Creates a cube of 20 cm in front of a hand: the left one if `side` is -0.2, the right one if it's 0.2.
+    /// Creates a cube of 20 cm with a component of type `T`.
     template <typename T>
-    T& PutBefore(float side, float distance = 2) {
+    T& AddBox(Vector3 position) {
         SceneObject* object = SceneObject::Create("Box");
-        object->Transform().SetPosition({side, 1, distance});
+        object->Transform().SetPosition(position);
         object->AddComponent<engine::BoxCollider>()->SetBox({}, {0.2f, 0.2f, 0.2f});
         T& thing = *object->AddComponent<T>();
         Run(0.1);
         return thing;
     }
+    /// Creates a box that notes what lasers do to it. One of them already points there.
+    Bell& AddBell(Vector3 position) {
+        Bell& bell = AddBox<Bell>(position);
+        EXPECT_EQ(bell.TakeEvents(), Lines{"enter"});
+        return bell;
+    }
     /// Creates a window of one square metre, three metres in front of the right hand.
-    static SceneObject* Window() {
+    static SceneObject* AddWindow() {
         SceneObject* window = SceneObject::Create("Window", nullptr, true);
         const auto canvas = window->AddComponent<engine::ui::Canvas>();
         canvas->SetMode(engine::ui::CanvasMode::World);
@@ -95,48 +103,45 @@ protected:
         Input::Get().SetNamedButton(trigger, false);
         Run(0.3);
     }
+    void Click(const char* trigger) { PullTrigger(trigger, 0.05); }
 };
 
 TEST_F(LaserTest, TriggerClicksOnlyWhatItsHandPointsAt) {
-    Bell &left = PutBefore<Bell>(-0.2f), &right = PutBefore<Bell>(0.2f);
-    EXPECT_EQ(left.TakeEvents(), Lines{"enter"});
-
-    PullTrigger("SelectRight", 0.05);
-    EXPECT_EQ(right.TakeEvents(), (Lines{"enter", "down RightHand", "up RightHand", "click RightHand"}));
+    Bell &left = AddBell(BeforeLeftHand), &right = AddBell(BeforeRightHand);
+    Click("SelectRight");
+    EXPECT_EQ(right.TakeEvents(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
     EXPECT_EQ(left.TakeEvents(), Lines{});
 
-    // A pull of 0.3 s or more is no click.
+    // A long pull is no click.
     PullTrigger("SelectLeft", 0.5);
     EXPECT_EQ(left.TakeEvents(), (Lines{"down LeftHand", "up LeftHand"}));
 }
 
 TEST_F(LaserTest, ShortPullIsClickDespiteLongFrames) {
-    Bell& right = PutBefore<Bell>(0.2f);
-    right.TakeEvents();
+    Bell& bell = AddBell(BeforeRightHand);
+    const Lines click{"down RightHand", "up RightHand", "click RightHand"};
 
-    // A short pull of the trigger is a click, even if a long frame follows.
+    // A long frame follows the release.
     Input::Get().SetNamedButton("SelectRight", true);
     app->RunFrame(0.05);
     Input::Get().SetNamedButton("SelectRight", false);
     app->RunFrame(0.05);
     app->RunFrame(0.33);
-    EXPECT_EQ(right.TakeEvents(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
+    EXPECT_EQ(bell.TakeEvents(), click);
 
-    // A short pull is also a click if the trigger is released during a long frame.
+    // The trigger is released during a long frame.
     Input::Get().SetNamedButton("SelectRight", true);
     app->RunFrame(0.05);
     Input::Get().SetNamedButton("SelectRight", false);
     app->RunFrame(0.4);
     Run(0.3);
-    EXPECT_EQ(right.TakeEvents(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
+    EXPECT_EQ(bell.TakeEvents(), click);
 }
 
 TEST_F(LaserTest, EveryFastPullInSlowFramesIsClick) {
-    Bell& bell = PutBefore<Bell>(0.2f);
+    Bell& bell = AddBell(BeforeRightHand);
     bell.Owner().AddComponent<VR::Draggable>();
-    bell.TakeEvents();
-
-    // The trigger is pulled and released within each frame of 0.15 s.
+    // The trigger is pulled and released within each frame.
     for (int i = 0; i < 3; ++i) {
         Input::Get().SetNamedButton("SelectRight", true);
         Input::Get().SetNamedButton("SelectRight", false);
@@ -144,140 +149,147 @@ TEST_F(LaserTest, EveryFastPullInSlowFramesIsClick) {
     }
     Run(0.3);
 
-    const Lines heard = bell.TakeEvents();
-    for (const char* what : {"click RightHand", "begin RightHand", "end RightHand"})
-        EXPECT_EQ(std::ranges::count(heard, what), 3) << what;
+    // Since the box can be dragged, each pull also begins and ends a drag.
+    const Lines events = bell.TakeEvents();
+    for (const char* event : {"click RightHand", "begin drag RightHand", "end drag RightHand"})
+        EXPECT_EQ(std::ranges::count(events, event), 3) << event;
 }
 
 TEST_F(LaserTest, ThrowingPointerMarkDoesntStopClicks) {
-    Bell &left = PutBefore<Bell>(-0.2f), &right = PutBefore<Bell>(0.2f);
-    // The end of the right hand's ray has a mark whose callbacks throw.
+    Bell &left = AddBell(BeforeLeftHand), &right = AddBell(BeforeRightHand);
+    // The end of the right hand's laser has a mark whose callbacks throw.
     VR::LaserPointerProvider::GetLaserPointer(GazeType::RightHand)->pointer =
         &SceneObject::Create("Mark")->AddComponent<FailingMark>()->Owner();
-    Run(0.1);
-    left.TakeEvents();
-    right.TakeEvents();
-
-    PullTrigger("SelectRight", 0.05);
+    Click("SelectRight");
     EXPECT_EQ(right.TakeEvents(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
-    PullTrigger("SelectLeft", 0.05);
+    Click("SelectLeft");
     EXPECT_EQ(left.TakeEvents(), (Lines{"down LeftHand", "up LeftHand", "click LeftHand"}));
 }
 
-TEST_F(LaserTest, WindowInFrontIsClickedThroughObjects) {
-    // An object stands between the hand and the window.
-    Bell& bell = PutBefore<Bell>(0.2f);
-    SceneObject* window = Window();
-    SceneObject* box = SceneObject::Create("Button", window, true);
-    engine::RectangleTransform::Of(*box)->SetSizeDelta({1, 1});
-    box->AddComponent<engine::ui::Image>();
+TEST_F(LaserTest, OnlyWindowInFrontIsClickedThroughObjects) {
+    // The bell stands between the hand and a window with a button.
+    Bell& bell = AddBell(BeforeRightHand);
+    SceneObject* window = AddWindow();
+    SceneObject* button = SceneObject::Create("Button", window, true);
+    engine::RectangleTransform::Of(*button)->SetSizeDelta({1, 1});
+    button->AddComponent<engine::ui::Image>();
     int clicks = 0;
-    box->AddComponent<engine::ui::Button>()->onClick += [&] { ++clicks; };
+    button->AddComponent<engine::ui::Button>()->onClick += [&] { ++clicks; };
+    Run(0.1);
+    Click("SelectRight");
+    EXPECT_EQ(clicks, 0);
+    EXPECT_EQ(bell.TakeEvents(), (Lines{"down RightHand", "up RightHand", "click RightHand"}));
 
-    // With `inFront`, the window is drawn over all objects, so it also gets the clicks.
-    for (const bool inFront : {false, true}) {
-        window->GetComponent<engine::ui::Canvas>()->Sheets().inFront = inFront;
-        Run(0.1);
-        bell.TakeEvents();
-        PullTrigger("SelectRight", 0.05);
-        EXPECT_EQ(clicks, inFront ? 1 : 0);
-        EXPECT_EQ(bell.TakeEvents().empty(), inFront);
-    }
+    // Now the window is drawn over all objects.
+    window->GetComponent<engine::ui::Canvas>()->Sheets().inFront = true;
+    Run(0.1);
+    Click("SelectRight");
+    EXPECT_EQ(clicks, 1);
+    EXPECT_EQ(bell.TakeEvents(), Lines{"exit"});
 }
 
 TEST_F(LaserTest, QuickDragInSlowFramesMovesWholeWay) {
-    SceneObject* list = SceneObject::Create("List", Window(), true);
+    SceneObject* list = SceneObject::Create("List", AddWindow(), true);
     engine::RectangleTransform::Of(*list)->SetSizeDelta({1, 1});
     list->AddComponent<engine::ui::Image>();
     const auto pages = list->AddComponent<Pages>();
     Run(0.1);
 
+    // The whole drag takes three frames. In the second one, the laser turns: it now points 0.1 m further to
+    // the right for each metre.
     Input::Get().SetNamedButton("SelectRight", true);
     app->RunFrame(0.12);
-    Point(TrackedNode::RightHand, {0.2f, 1, 0}, {0.1f, 0, 1});
+    PointHand(TrackedNode::RightHand, {0.2f, 1, 0}, {0.1f, 0, 1});
     app->RunFrame(0.12);
     Input::Get().SetNamedButton("SelectRight", false);
     app->RunFrame(0.12);
 
-    // The laser turns by 0.1 m per metre, and the window is 3 m away.
-    EXPECT_NEAR(pages->way, 0.3f, 0.01f);
+    // The window is 3 m away.
+    EXPECT_NEAR(pages->metresToRight, 0.3f, 0.01f);
 }
 
 TEST_F(LaserTest, LostControllerReleasesDraggedObject) {
-    Bell& bell = PutBefore<Bell>(0.2f);
+    Bell& bell = AddBell(BeforeRightHand);
     bell.Owner().AddComponent<VR::Draggable>();
-    bell.TakeEvents();
-
     Input::Get().SetNamedButton("SelectRight", true);
     Run(0.1);
     Input::Get().SetControllers({"Orb Left"});
     Run(0.1);
-    EXPECT_EQ(bell.TakeEvents(),
-              (Lines{"down RightHand", "begin RightHand", "up RightHand", "end RightHand", "exit"}));
+    EXPECT_EQ(bell.TakeEvents(), (Lines{"down RightHand", "begin drag RightHand", "up RightHand",
+                                        "end drag RightHand", "exit"}));
 
-    // The controller works as before when it comes back.
+    // When the controller comes back, it works as before.
     Input::Get().SetNamedButton("SelectRight", false);
     Input::Get().SetControllers({"Orb Left", "Orb Right"});
     Run(0.3);
-    PullTrigger("SelectRight", 0.05);
-    EXPECT_EQ(bell.TakeEvents(), (Lines{"enter", "down RightHand", "begin RightHand", "up RightHand",
-                                        "click RightHand", "end RightHand"}));
+    Click("SelectRight");
+    EXPECT_EQ(bell.TakeEvents(), (Lines{"enter", "down RightHand", "begin drag RightHand", "up RightHand",
+                                        "click RightHand", "end drag RightHand"}));
 }
 
 TEST_F(LaserTest, GazeClicksObjectOnceAfterTwoSeconds) {
-    // Without controllers, the user looks straight ahead at the object.
+    // Without controllers, the user clicks by looking at an object.
     Input::Get().SetControllers({});
     Run(0.1);
-    Bell& bell = PutBefore<Bell>(0);
-    bell.Transform().SetPosition({0, 1.6f, 2});
-
-    Run(1.9);
-    EXPECT_EQ(bell.TakeEvents(), Lines{"enter"});
+    Bell& bell = AddBell({0, 1.6f, 2});
+    Run(1.8);
+    EXPECT_EQ(bell.TakeEvents(), Lines{});
 
     Run(5);
     EXPECT_EQ(bell.TakeEvents(),
               (Lines{"down ReticleCountDown", "up ReticleCountDown", "click ReticleCountDown"}));
 }
 
-TEST_F(LaserTest, DraggedObjectFollowsLaserAndStopsAtWall) {
-    LaserDraggable& box = PutBefore<LaserDraggable>(0.2f);
+TEST_F(LaserTest, DraggedObjectFollowsLaserUntilTriggerIsReleased) {
+    LaserDraggable& box = AddBox<LaserDraggable>(BeforeRightHand);
+    box.Owner().AddComponent<VR::Draggable>();
+    Input::Get().SetNamedButton("SelectRight", true);
+    Run(0.1);
+    // The laser now points 0.2 m further to the right for each metre. The box is 2 m away.
+    PointHand(TrackedNode::RightHand, {0.2f, 1, 0}, {0.2f, 0, 1});
+    Run(0.5);
+    EXPECT_NEAR(box.Transform().Position().x, 0.6f, 0.03f);
+
+    Input::Get().SetNamedButton("SelectRight", false);
+    Run(0.3);
+    PointHand(TrackedNode::RightHand, {0.2f, 1, 0}, {0, 0, 1});
+    Run(0.5);
+    EXPECT_NEAR(box.Transform().Position().x, 0.6f, 0.03f);
+}
+
+TEST_F(LaserTest, DraggedObjectWithPhysicsStopsAtWall) {
+    LaserDraggable& box = AddBox<LaserDraggable>(BeforeRightHand);
     box.Owner().AddComponent<VR::Draggable>();
     box.m_usePhysics = true;
+    // The box reads this setting when it's enabled.
     box.SetEnabled(false);
     box.SetEnabled(true);
-
-    // The wall begins at x = 1.1, so the middle of the box, which is 0.2 m wide, can get to 1.
+    // The wall begins at x = 1.1. The box is 0.2 m wide, so its middle can get to 1.
     SceneObject* wall = SceneObject::Create("Wall");
     wall->Transform().SetPosition({1.2f, 1, 2});
     wall->AddComponent<engine::BoxCollider>()->SetBox({}, {0.2f, 4, 4});
 
-    // The box is 2 m away, so this laser moves it to x = 0.2 + 2 * 0.2.
     Input::Get().SetNamedButton("SelectRight", true);
     Run(0.1);
-    Point(TrackedNode::RightHand, {0.2f, 1, 0}, {0.2f, 0, 1});
+    // The laser first points in front of the wall, and then through it.
+    PointHand(TrackedNode::RightHand, {0.2f, 1, 0}, {0.2f, 0, 1});
     Run(0.5);
     EXPECT_NEAR(box.Transform().Position().x, 0.6f, 0.03f);
-
-    // This one points through the wall.
-    Point(TrackedNode::RightHand, {0.2f, 1, 0}, {1, 0, 1});
+    PointHand(TrackedNode::RightHand, {0.2f, 1, 0}, {1, 0, 1});
     Run(0.5);
-    EXPECT_LT(box.Transform().Position().x, 1.01f);
     EXPECT_GT(box.Transform().Position().x, 0.9f);
-
-    Input::Get().SetNamedButton("SelectRight", false);
-    Run(0.3);
+    EXPECT_LT(box.Transform().Position().x, 1.01f);
 }
 
-TEST_F(LaserTest, TwoLasersStretchObject) {
-    LaserStretchable& box = PutBefore<LaserStretchable>(0);
-    box.GetComponent<engine::BoxCollider>()->SetBox({}, {1, 1, 0.2f});
+TEST_F(LaserTest, TwoLasersStretchObjectWhileTheyHoldIt) {
+    LaserStretchable& box = AddBox<LaserStretchable>({0, 1, 2});
+    box.GetComponent<engine::BoxCollider>()->SetBox({}, {1, 1, 0.2f});  // wide enough for both lasers
     Run(0.1);
-
-    // Both lasers hold the box while the distance between the hands grows from 0.4 to 0.8 m.
     for (const char* trigger : {"SelectLeft", "SelectRight"}) Input::Get().SetNamedButton(trigger, true);
     Run(0.1);
-    Point(TrackedNode::LeftHand, {-0.4f, 1, 0}, {0, 0, 1});
-    Point(TrackedNode::RightHand, {0.4f, 1, 0}, {0, 0, 1});
+    // The distance between the hands grows from 0.4 to 0.8 m.
+    PointHand(TrackedNode::LeftHand, {-0.4f, 1, 0}, {0, 0, 1});
+    PointHand(TrackedNode::RightHand, {0.4f, 1, 0}, {0, 0, 1});
     Run(0.1);
     EXPECT_NEAR(box.Transform().LocalScale().x, 2, 0.01f);
 
@@ -288,36 +300,35 @@ TEST_F(LaserTest, TwoLasersStretchObject) {
 
 TEST_F(LaserTest, QuickTouchpadStrokeTurnsPage) {
     TouchPadEvent& pads = *SceneObject::Create("Pads")->AddComponent<TouchPadEvent>();
-    Lines heard;
+    Lines events;
     pads.OnTouch += [&](TouchPadEvent&, GazeType, TouchPadEvent::InteractiveState state,
                         engine::Vector2 way) {
         if (state != TouchPadEvent::InteractiveState::UPDATE)
-            heard.push_back(engine::Format("{0} {1}", engine::EnumName(state), std::round(way.x * 10) / 10));
+            events.push_back(engine::Format("{0} {1}", engine::EnumName(state), std::round(way.x * 10) / 10));
     };
-    pads.OnSkim += [&](TouchPadEvent&, GazeType, TouchPadEvent::SkimDirection way) {
-        heard.push_back(engine::EnumName(way));
+    pads.OnSkim += [&](TouchPadEvent&, GazeType, TouchPadEvent::SkimDirection direction) {
+        events.push_back(engine::Format("turns page {0}", engine::EnumName(direction)));
     };
-
-    // Moves a finger over the touchpad. Returns the events, with the finger's way since it went down.
-    const auto strokeAndTakeEvents = [&](float from, float to, double seconds) {
-        for (double passed = 0; passed <= seconds; passed += 1.0 / 60) {
-            const auto part = static_cast<float>(passed / seconds);
-            Input::Get().SetAxis("TouchpadXRight", from + (to - from) * part);
+    // Moves a finger over the touchpad within 0.3 s, from one x to another.
+    const auto strokeAndTakeEvents = [&](float from, float to) {
+        for (int i = 0; i < 18; ++i) {
+            Input::Get().SetAxis("TouchpadXRight", from + (to - from) * static_cast<float>(i) / 18);
             app->RunFrame();
         }
         Input::Get().SetAxis("TouchpadXRight", to);
         app->RunFrame();
         Input::Get().SetAxis("TouchpadXRight", 0);
         app->RunFrame();
-        return std::exchange(heard, {});
+        return std::exchange(events, {});
     };
+    app->RunFrame();  // starts the component
 
-    // A stroke of 0.4 or more turns the page. LEFT is opposite to the finger's movement to the right.
-    // Less than 0.05 isn't even reported.
-    app->RunFrame();
-    EXPECT_EQ(strokeAndTakeEvents(-0.3f, 0.31f, 0.3), (Lines{"START 0.1", "SKIM 0.6", "LEFT", "END 0"}));
-    EXPECT_EQ(strokeAndTakeEvents(0.1f, 0.45f, 0.3), (Lines{"START 0.1", "END 0"}));
-    EXPECT_EQ(strokeAndTakeEvents(0.1f, 0.12f, 0.3), Lines{});
+    // A stroke of 0.4 or more turns the page, in the opposite direction.
+    EXPECT_EQ(strokeAndTakeEvents(-0.3f, 0.31f),
+              (Lines{"START 0.1", "SKIM 0.6", "turns page LEFT", "END 0"}));
+    EXPECT_EQ(strokeAndTakeEvents(0.1f, 0.45f), (Lines{"START 0.1", "END 0"}));
+    // A touch that moves by less than 0.05 isn't reported.
+    EXPECT_EQ(strokeAndTakeEvents(0.1f, 0.12f), Lines{});
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

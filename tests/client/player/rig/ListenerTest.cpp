@@ -14,14 +14,15 @@ using engine::ui::TouchPhase;
 using Zuzi::QEL::MetaCore::PlayerThirdCamera;
 using Zuzi::QEL::MetaCore::Event::TeleportEventListener;
 
-/// Fixture with a lamp in the middle of the third-person camera's view.
+/// Fixture with a lamp in the middle of the third-person camera's view. The lamp notes the type of each
+/// pointer that clicks it.
 class ListenerTest : public RigTest {
 protected:
     ListenerTest() : RigTest("phone") {
         camera = Rig().Owner().AddComponent<PlayerThirdCamera>()->GetThirdCamera();
         app->RunFrame();
         const engine::Ray sight = camera->ScreenPointToRay(Middle());
-        SceneObject& lamp = Put("Lamp", sight.origin + sight.direction * 5).Owner();
+        SceneObject& lamp = AddBall("Lamp", sight.origin + sight.direction * 5).Owner();
         lamp.AddComponent<TeleportEventListener>()->onTriggerClick +=
             [this](GazeType type) { heard.push_back(engine::EnumName(type)); };
         // With this component, objects in the world receive pointer events as well.
@@ -39,8 +40,7 @@ protected:
         Input::Get().Touch(3, TouchPhase::Ended, place);
         app->RunFrame();
     }
-    /// Creates a panel that covers the whole screen.
-    SceneObject& Cover(const std::string& name) {
+    SceneObject& CoverScreenWithPanel(const std::string& name) {
         SceneObject* panel = SceneObject::Create(name, canvas, true);
         engine::RectangleTransform::Of(*panel)->SetSizeDelta({4000, 4000});
         panel->AddComponent<engine::ui::Image>();
@@ -52,27 +52,26 @@ protected:
 };
 
 TEST_F(ListenerTest, TapOrMouseClicksObjectUnlessPanelCoversIt) {
-    // The lamp is in the middle, and nothing 150 pixels beside it.
     Tap(Middle());
-    EXPECT_EQ(TakeHeard(), Lines{"Touch"});
-    Tap(Middle() + Vector2{150, 0});
-    EXPECT_EQ(TakeHeard(), Lines{});
+    EXPECT_EQ(TakeEvents(), Lines{"Touch"});
+    Tap(Middle() + Vector2{150, 0});  // beside the lamp
+    EXPECT_EQ(TakeEvents(), Lines{});
 
-    // The mouse counts as a finger. Only its press is a tap, not the frames after that.
+    // The mouse counts as a finger. A held button is a single tap.
     Input::Get().MoveMouse(Middle());
     Input::Get().PressButton();
     app->RunFrame();
-    EXPECT_EQ(TakeHeard(), Lines{"Touch"});
+    EXPECT_EQ(TakeEvents(), Lines{"Touch"});
     app->RunFrame();
-    EXPECT_EQ(TakeHeard(), Lines{});
+    EXPECT_EQ(TakeEvents(), Lines{});
 
     // Only the panel with this name lets taps through.
-    Cover("HitAvatarBlocker");
+    CoverScreenWithPanel("HitAvatarBlocker");
     Tap(Middle());
-    EXPECT_EQ(TakeHeard(), Lines{"Touch"});
-    Cover("Button");
+    EXPECT_EQ(TakeEvents(), Lines{"Touch"});
+    CoverScreenWithPanel("Button");
     Tap(Middle());
-    EXPECT_EQ(TakeHeard(), Lines{});
+    EXPECT_EQ(TakeEvents(), Lines{});
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -35,23 +35,24 @@ inline std::string Round(Vector3 v) {
     return engine::Format("{0} {1} {2}", round(v.x), round(v.y), round(v.z));
 }
 
-/// An object that notes in `heard` what hands do to it.
+/// An object that notes in `heard` what hands do to it, such as "LeftHand touches Ball". If a hand holds
+/// several objects, the latest covers the others.
 class Thing : public Teleport {
 public:
     Lines* heard = nullptr;
 
     using Teleport::OnHoverEnter;
     using Teleport::OnHoverExit;
-    void OnHoverEnter(GazeType type) override { Say("touched by", type); }
-    void OnHoverExit(GazeType type) override { Say("left by", type); }
-    void OnAttachedToHand(GazeType type) override { Say("held by", type); }
-    void OnDetachedFromHand(GazeType type) override { Say("let go by", type); }
-    void OnHandFocusAcquired(GazeType type) override { Say("on top in", type); }
-    void OnHandFocusLost(GazeType type) override { Say("covered in", type); }
+    void OnHoverEnter(GazeType type) override { Note(type, "touches"); }
+    void OnHoverExit(GazeType type) override { Note(type, "stops touching"); }
+    void OnAttachedToHand(GazeType type) override { Note(type, "holds"); }
+    void OnDetachedFromHand(GazeType type) override { Note(type, "releases"); }
+    void OnHandFocusAcquired(GazeType type) override { Note(type, "uncovers"); }
+    void OnHandFocusLost(GazeType type) override { Note(type, "covers"); }
 
 private:
-    void Say(const char* what, GazeType type) {
-        heard->push_back(engine::Format("{0} {1} {2}", Owner().Name(), what, engine::EnumName(type)));
+    void Note(GazeType hand, const char* action) {
+        heard->push_back(engine::Format("{0} {1} {2}", engine::EnumName(hand), action, Owner().Name()));
     }
 };
 
@@ -96,13 +97,14 @@ protected:
         const double end = app->clock.Time() + seconds;
         while (app->clock.Time() < end) app->RunFrame();
     }
-    Lines TakeHeard() { return std::exchange(heard, {}); }
+    /// Returns what has been noted in `heard` since the last call.
+    Lines TakeEvents() { return std::exchange(heard, {}); }
     Player& Rig() { return *Player::Instance(); }
-    Hand& Left() { return *MotionController::Instance()->LeftHand; }
-    Hand& Right() { return *MotionController::Instance()->RightHand; }
+    Hand& LeftHand() { return *MotionController::Instance()->LeftHand; }
+    Hand& RightHand() { return *MotionController::Instance()->RightHand; }
 
     /// Creates a ball that hands can touch, with a radius of 5 cm.
-    Thing& Put(const std::string& name, Vector3 position) {
+    Thing& AddBall(const std::string& name, Vector3 position) {
         SceneObject* object = SceneObject::Create(name);
         object->Transform().SetPosition(position);
         object->AddComponent<engine::SphereCollider>()->SetSphere({}, 0.05f);

@@ -10,7 +10,8 @@ using Zuzi::QEL::MetaCore::VrPhysicalJoystick;
 
 class SettingTest : public RigTest {};
 
-TEST_F(SettingTest, TouchpadMovesJoystickUntilHandsFreeze) {
+TEST_F(SettingTest, LeftTouchpadMovesJoystickUnlessHandsAreFrozen) {
+    // The user has a controller in the left hand.
     Input::Get().SetControllers({"Orb Left"});
     Input::Get().SetPose(TrackedNode::LeftHand, {{{}, {}}});
     InputManager::Instance()->SetCurMode(InputManager::Mode::Hand);
@@ -28,14 +29,14 @@ TEST_F(SettingTest, TouchpadMovesJoystickUntilHandsFreeze) {
 }
 
 TEST_F(SettingTest, HeadsetUsesHandsIfConnectedAndGazeOtherwise) {
-    // Without controllers, the user presses things by looking at them for a while.
-    PlayerSetting::Instance();
+    PlayerSetting::Instance();  // creates the PlayerSetting, which chooses the input mode
     Run(0.1);
+    // In this mode, the user presses things by looking at them for a while.
     EXPECT_EQ(InputManager::Instance()->CurMode(), InputManager::Mode::ReticleCountDown);
 
     Input::Get().SetControllers({"Orb Right"});
     Run(0.1);
-    PlayerSetting::inputMode(false);
+    PlayerSetting::inputMode(/*needHand=*/false);  // the parameter has no effect
     EXPECT_EQ(InputManager::Instance()->CurMode(), InputManager::Mode::Hand);
 
     Input::Get().SetControllers({});
@@ -54,28 +55,26 @@ public:
     void Process() override {}
 };
 
-TEST_F(PhoneSettingTest, PhoneStartsWithTouchInputAndWithoutLasers) {
+TEST_F(PhoneSettingTest, PhoneUsesTouchInputAndNoLasers) {
     const auto events = engine::ui::EventSystem::Current();
     const auto lasers = events->Owner().AddComponent<Lasers>();
-    const auto setting = PlayerSetting::Instance();
+    const auto setting = PlayerSetting::Instance();  // chooses the input
     Run(0.1);
-
+    EXPECT_EQ(InputManager::Instance()->CurMode(), InputManager::Mode::Touch);
     EXPECT_FALSE(lasers->Enabled());
     EXPECT_TRUE(events->Owner().GetComponent<engine::ui::StandardInputModule>()->Enabled());
     EXPECT_TRUE(setting->Owner().SurvivesSceneLoads());
-    EXPECT_EQ(InputManager::Instance()->CurMode(), InputManager::Mode::Touch);
 }
 
 TEST_F(PhoneSettingTest, PlayerSettingPlacesAndTurnsRig) {
     const auto setting = PlayerSetting::Instance();
     Run(0.1);
-
     setting->SetPosition({1, 0, 2});
     setting->SetRotation({0, 90, 0});
     EXPECT_EQ(Round(Rig().Transform().Position()), "1 0 2");
     EXPECT_EQ(Round(Rig().Transform().Forward()), "1 0 0");
 
-    // The direction's height doesn't count.
+    // The height of the direction has no effect.
     PlayerSetting::SetPlayerFeetAndLookDir({3, 0, 0}, {0, 5, -1});
     EXPECT_EQ(Round(Rig().feetPositionGuess()), "3 0 0");
     EXPECT_EQ(Round(Rig().bodyDirectionGuess()), "0 0 -1");

@@ -6,37 +6,34 @@
 
 namespace Telvo::APPFramework::InputSDK {
 
-class TeleportTest : public RigTest {
-protected:
-    Thing& thing = Put("Lever", {});
-};
+class TeleportTest : public RigTest {};
 
 TEST_F(TeleportTest, HandLimitDecidesHowManyHandsTouchObject) {
+    Thing& thing = AddBall("Lever", {});
     thing.SetHandLimit(1);
     thing.HoverEnter(GazeType::LeftHand);
     thing.HoverEnter(GazeType::RightHand);
-    EXPECT_EQ(TakeHeard(), Lines{"Lever touched by LeftHand"});
+    EXPECT_EQ(TakeEvents(), Lines{"LeftHand touches Lever"});
 
     // When one hand leaves, the other one takes its place.
     thing.HoverExit(GazeType::LeftHand);
-    EXPECT_EQ(TakeHeard(), (Lines{"Lever left by LeftHand", "Lever touched by RightHand"}));
+    EXPECT_EQ(TakeEvents(), (Lines{"LeftHand stops touching Lever", "RightHand touches Lever"}));
 
-    // -1 stands for any number of hands.
+    // A new limit counts for hands that are already there.
     thing.HoverEnter(GazeType::LeftHand);
-    thing.SetHandLimit(-1);
-    EXPECT_EQ(TakeHeard(), Lines{"Lever touched by LeftHand"});
-
+    thing.SetHandLimit(-1);  // no limit
+    EXPECT_EQ(TakeEvents(), Lines{"LeftHand touches Lever"});
     thing.SetHandLimit(0);
-    EXPECT_EQ(TakeHeard(), (Lines{"Lever left by LeftHand", "Lever left by RightHand"}));
+    EXPECT_EQ(TakeEvents(), (Lines{"LeftHand stops touching Lever", "RightHand stops touching Lever"}));
 
-    // Only the right hand is still there when the limit allows hands again.
+    // The left hand leaves while no hand is allowed.
     thing.HoverExit(GazeType::LeftHand);
     thing.SetHandLimit(2);
-    EXPECT_EQ(TakeHeard(), Lines{"Lever touched by RightHand"});
+    EXPECT_EQ(TakeEvents(), Lines{"RightHand touches Lever"});
 }
 
-/// `gazes` and `hovers` go up when the first pointer reaches the object, and down when the last one leaves
-/// it.
+/// An object at which pointers can point (gaze), and which they can touch (hover). `gazes` and `hovers` go up
+/// when the first pointer comes, and down when the last one leaves.
 class Target : public Teleport {
 public:
     using Teleport::OnGazeEnter;
@@ -53,30 +50,32 @@ public:
 
 TEST_F(TeleportTest, SeveralPointersEnterAndLeaveObjectAsOne) {
     Target& target = *SceneObject::Create("Target")->AddComponent<Target>();
-
-    // The left hand leaves without having entered, which doesn't count.
-    target.OnGazeExit(GazeType::LeftHand);
-    target.OnHoverExit(GazeType::LeftHand);
-
-    for (const GazeType type : {GazeType::LeftHand, GazeType::RightHand}) {
+    const auto enter = [&](GazeType type) {
         EXPECT_TRUE(target.OnGazeEnter(type));
         target.OnHoverEnter(type);
-        EXPECT_EQ(target.gazes, 1);
-        EXPECT_EQ(target.hovers, 1);
-    }
+    };
+    const auto leave = [&](GazeType type) {
+        target.OnGazeExit(type);
+        target.OnHoverExit(type);
+    };
 
-    // If both hands point at the object, the position is the left hand's.
+    leave(GazeType::LeftHand);  // has no effect, since it isn't there yet
+    enter(GazeType::LeftHand);
+    enter(GazeType::RightHand);
+    EXPECT_EQ(target.gazes, 1);
+    EXPECT_EQ(target.hovers, 1);
+
+    // If both hands point at the object, the left hand's position counts.
     target.OnGazeStay(GazeType::LeftHand, {1, 0, 0});
     target.OnGazeStay(GazeType::RightHand, {2, 0, 0});
     EXPECT_EQ(target.m_intersectionPosition, Vector3(1, 0, 0));
 
-    // The left hand leaves twice, which counts once. The object is free when the right hand leaves, too.
-    for (const GazeType type : {GazeType::LeftHand, GazeType::LeftHand, GazeType::RightHand}) {
-        EXPECT_EQ(target.gazes, 1);
-        EXPECT_EQ(target.hovers, 1);
-        target.OnGazeExit(type);
-        target.OnHoverExit(type);
-    }
+    leave(GazeType::LeftHand);
+    leave(GazeType::LeftHand);
+    EXPECT_EQ(target.gazes, 1);
+    EXPECT_EQ(target.hovers, 1);
+
+    leave(GazeType::RightHand);
     EXPECT_EQ(target.gazes, 0);
     EXPECT_EQ(target.hovers, 0);
 
@@ -84,11 +83,9 @@ TEST_F(TeleportTest, SeveralPointersEnterAndLeaveObjectAsOne) {
     EXPECT_FALSE(target.OnGazeEnter(GazeType::Reticle));
 }
 
-TEST_F(TeleportTest, BackButtonIsPressedByEitherHandsKey) {
+TEST_F(TeleportTest, BackButtonIsPressedByKeyOfEitherHand) {
     using VR::KeyEnums;
     auto& keys = *SceneObject::Create("Keys")->AddComponent<InputController_KeyCode>();
-
-    // Buttons have no keys at first.
     EXPECT_FALSE(keys.GetButton(KeyEnums::Back));
 
     // Only the right hand's button gets a key.
@@ -100,26 +97,23 @@ TEST_F(TeleportTest, BackButtonIsPressedByEitherHandsKey) {
     EXPECT_FALSE(keys.GetButtonDown(KeyEnums::Back));
     EXPECT_TRUE(keys.GetButton(KeyEnums::Back));
 
-    for (const KeyEnums other :
-         {KeyEnums::BackLeft, KeyEnums::KeyCount, KeyEnums::X, KeyEnums(-1), KeyEnums(99)})
-        EXPECT_FALSE(keys.GetButton(other)) << int(other);
+    // The others have no key, or don't exist.
+    for (const KeyEnums button :
+         {KeyEnums::BackLeft, KeyEnums::X, KeyEnums::KeyCount, KeyEnums(-1), KeyEnums(99)})
+        EXPECT_FALSE(keys.GetButton(button)) << int(button);
 }
 
-TEST_F(TeleportTest, ListenerHearsEventOnceAndOnlyWhileEnabled) {
+TEST(TeleportEvents, EventCallsListenerOnceAndOnlyWhileEnabled) {
     TeleportEvents::Event<int, float> event;
-    float sum = 0;
-    TeleportEvents::Action<int, float> binding(event,
-                                               [&](int a, float b) { sum += static_cast<float>(a) * b; });
-    TeleportEvents::Action<>& any = binding;
-
-    // Only the second event comes while the listener is enabled: 2 * 1.5.
-    event.Send(1, 1);
-    any.SetEnabled(true);
-    any.SetEnabled(true);
-    event.Send(2, 1.5f);
-    any.SetEnabled(false);
-    event.Send(1, 1);
-    EXPECT_EQ(sum, 3);
+    std::vector<std::pair<int, float>> received;
+    TeleportEvents::Action<int, float> listener(event, [&](int a, float b) { received.emplace_back(a, b); });
+    event.Send(1, 0.5f);
+    listener.SetEnabled(true);
+    listener.SetEnabled(true);
+    event.Send(2, 0.5f);
+    listener.SetEnabled(false);
+    event.Send(3, 0.5f);
+    EXPECT_THAT(received, testing::ElementsAre(std::pair(2, 0.5f)));
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -6,12 +6,15 @@ namespace Telvo::APPFramework::InputSDK {
 
 class ArcTest : public MoveTest {
 protected:
+    static void SetArc(TeleportArc& arc, bool pointsTooHigh) {
+        arc.SetArcData({0, 1.5f, 0}, /*velocity=*/{0, 0, 10}, /*gravity=*/true, pointsTooHigh);
+    }
     /// Shows an arc that begins 1.5 m above the floor, with 10 m/s straight ahead.
     template <typename T>
     T& ShowArc() {
         T& arc = *SceneObject::Create("Arc")->AddComponent<T>();
         arc.traceLayerMask = engine::layers::All;
-        arc.SetArcData({0, 1.5f, 0}, {0, 0, 10}, true, false);
+        SetArc(arc, /*pointsTooHigh=*/false);
         arc.Show();
         return arc;
     }
@@ -25,18 +28,17 @@ TEST_F(ArcTest, ArcIsDashedAndEndsOnFloor) {
     auto& arc = ShowArc<TeleportArc>();
     engine::RayHit hit;
     ASSERT_TRUE(arc.DrawArc(hit));
+    // An object falls by 1.5 m in 0.553 s, and gets 5.53 m far in that time with 10 m/s.
     EXPECT_NEAR(hit.point.z, 5.529f, 1e-3f);
     EXPECT_NEAR(hit.point.y, 0, 1e-3f);
+    EXPECT_EQ(CountDashes(arc), 8);  // a new one begins every 0.075 s
 
-    // The arc is dashed: of each 0.075 seconds of the flight, 0.05 seconds are drawn.
-    EXPECT_EQ(CountDashes(arc), 8);
-
-    // An arc that points too high has only one dash.
-    arc.SetArcData({0, 1.5f, 0}, {0, 0, 10}, true, true);
+    // There is only one dash if the hand points too high for a teleport.
+    SetArc(arc, /*pointsTooHigh=*/true);
     arc.DrawArc(hit);
     EXPECT_EQ(CountDashes(arc), 1);
 
-    // Without a floor that counts, the arc meets nothing.
+    // The arc passes through a floor with this component.
     floor->Owner().AddComponent<IgnoreTeleportTrace>();
     EXPECT_FALSE(arc.DrawArc(hit));
 
@@ -45,23 +47,23 @@ TEST_F(ArcTest, ArcIsDashedAndEndsOnFloor) {
 }
 
 TEST_F(ArcTest, ReflectingWallBendsLaserToFloor) {
-    auto& wall = Target<TeleportReflection>("Wall", {0, 2, 3.5f}, {10, 4, 1});
+    auto& wall = AddTarget<TeleportReflection>("Wall", {0, 2, 3.5f}, {10, 4, 1});
+    wall.reflectDist = 0.3f;
     auto& arc = ShowArc<TeleportLaserPointer>();
 
-    // The wall begins at z = 3. The laser ends on the floor 0.3 m before it.
+    // The wall begins at z = 3.
     engine::RayHit hit;
     ASSERT_TRUE(arc.DrawArc(hit));
     EXPECT_EQ(Round(hit.point), "0 0 2.7");
 
+    // The first 7 points lead from the hand to the wall, and 20 more back to the floor.
     const std::vector<Vector3>& points = arc.GetKeyPoints();
-    // The laser's points: one at the hand, five on the way to the wall, one at the wall, and 20 for the curve
-    // back to the floor.
-    ASSERT_EQ(points.size(), 7u + 20u);
+    ASSERT_EQ(points.size(), 27u);
     EXPECT_EQ(Round(points[6]), "0 1.059 3");
     EXPECT_EQ(Round(points.back()), "0 0 2.7");
     for (size_t i = 7; i < points.size(); ++i) EXPECT_LE(points[i].z, 3.0f);
 
-    // With this type, the wall needs a `reflectPoint`, which it doesn't have.
+    // With this type, the laser has no end, because the wall's `reflectPoint` is missing.
     wall.reflectType = TeleportReflection::ReflectType::Point;
     EXPECT_FALSE(arc.DrawArc(hit));
 }
@@ -71,26 +73,24 @@ TEST_F(ArcTest, TeleportDarkensViewEdgesOfBothEyes) {
     CreateTeleport([](MoveTeleport& settings) {
         settings.teleportCameraMaskShader = engine::Shader::Find("Ostrel/Vignette");
     });
-    const auto mask = Rig().hmdTransform()->GetComponent<TeleportCameraMask>();
-    ASSERT_TRUE(mask && mask->material());
-
+    TeleportCameraMask &head = *Rig().hmdTransform()->GetComponent<TeleportCameraMask>(),
+                       &left = *Rig().leftEye->GetComponent<TeleportCameraMask>(),
+                       &right = *Rig().rightEye->GetComponent<TeleportCameraMask>();
     using Type = TeleportCameraMask::TeleportCameraMaskType;
-    const auto left = Rig().leftEye->GetComponent<TeleportCameraMask>(),
-               right = Rig().rightEye->GetComponent<TeleportCameraMask>();
-    ASSERT_TRUE(left && right);
-    EXPECT_EQ(left->MaskType(), Type::LeftEye);
-    EXPECT_EQ(right->MaskType(), Type::RightEye);
-    EXPECT_FALSE(mask->Enabled());
+    EXPECT_EQ(left.MaskType(), Type::LeftEye);
+    EXPECT_EQ(right.MaskType(), Type::RightEye);
+    EXPECT_TRUE(head.material());
+    EXPECT_FALSE(head.Enabled());
 
-    // The teleport takes 0.25 s. The mask's range rises from 0.3 to 1 until halfway, and falls back again.
+    // The teleport takes 0.25 s. The darkness grows from 0.3 to 1 and shrinks again.
+    const auto darkness = [&] { return left.material()->FloatOrDefault("_MaskRange"); };
     move->TeleportPlayerToPosition({1, 0, 0});
-    const auto range = [&] { return left->material()->FloatOrDefault("_MaskRange"); };
-    EXPECT_FLOAT_EQ(range(), 0.3f);
+    EXPECT_FLOAT_EQ(darkness(), 0.3f);
     Run(0.125);
-    EXPECT_NEAR(range(), 1, 0.1f);
+    EXPECT_NEAR(darkness(), 1, 0.1f);
     Run(0.2);
-    EXPECT_FLOAT_EQ(range(), 0.3f);
-    EXPECT_FALSE(mask->Enabled());
+    EXPECT_FLOAT_EQ(darkness(), 0.3f);
+    EXPECT_FALSE(head.Enabled());
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -5,118 +5,116 @@ namespace Telvo::APPFramework::InputSDK {
 
 TEST_F(MoveTest, TeleportMovesFeetToEndOfArc) {
     CreateTeleport();
-    PressTouchpad(0, 1);
+    const Vector3 before = Rig().feetPositionGuess();
+
+    // The user aims while pressing the front of the touchpad. The teleport starts at the release.
+    PressTouchpad(Front);
     Run(0.1);
     EXPECT_TRUE(move->Visible());
+    ReleaseTouchpad();
 
-    // Releasing the touchpad starts the teleport.
-    const Vector3 before = Rig().feetPositionGuess();
-    PressTouchpad(0, 0);
-
-    // Aiming again at once doesn't change where the player arrives.
+    // Aiming elsewhere at once doesn't change where the player arrives.
     PointRightHand({60, 0, 0});
-    PressTouchpad(0, 1);
+    PressTouchpad(Front);
     Run(0.2);
     EXPECT_TRUE(move->IsTeleporting());
     EXPECT_TRUE(Rig().IsTeleporting());
-    EXPECT_EQ(TakeHeard(), (Lines{"before Floor", "moved to Floor"}));
+    EXPECT_EQ(TakeEvents(), (Lines{"before Floor", "moved to Floor"}));
 
-    // A stick that isn't quite in the middle doesn't stop the teleport.
+    // A slight push of the other stick doesn't stop the teleport.
     Input::Get().SetAxis("TouchpadXLeft", 0.01f);
     app->RunFrame();
     move->PlayerMove4DirectionStickLogic(VR::AxisEnums::TouchpadLeft);
     Run(0.25);
-    EXPECT_EQ(TakeHeard(), Lines{"arrived at Floor"});
     EXPECT_FALSE(Rig().IsTeleporting());
+    EXPECT_EQ(TakeEvents(), Lines{"arrived at Floor"});
 
+    // The arc begins 0.4 m in front of the feet. An object with 10 m/s flies 4.95 m while it falls to the
+    // floor.
     const Vector3 after = Rig().feetPositionGuess();
-    // The arc begins at a height of 1.2 m with 10 m/s, and takes 0.4946 s to reach the floor.
     EXPECT_NEAR(after.z - before.z, 0.4f + 4.95f, 0.02f);
     EXPECT_NEAR(after.x, before.x, 1e-3f);
     EXPECT_NEAR(after.y, 0, 1e-3f);
 }
 
 TEST_F(MoveTest, InterruptedTeleportEnds) {
-    struct {
+    const struct {
         const char* name;
         std::function<void()> interrupt;
-    } cases[] = {{"a second teleport begins",
+    } cases[] = {{"another teleport", [&] { AimAndTeleport(); }},
+                 {"a move by other code",
                   [&] {
-                      Run(0.2);
-                      AimAndLetGo();
-                  }},
-                 {"other code moves the player",
-                  [&] {
-                      Run(0.2);
                       move->TeleportPlayerToPosition({1, 0, 1});
                   }},
-                 {"the player turns first", [&] { PressTouchpad(1, 0); }},
-                 {"the controller is gone for 0.5 s",
+                 {"a controller that is gone for 0.5 s",
                   [&] {
-                      Run(0.2);
                       Input::Get().SetControllers({"Orb Left"});
                       Run(0.5);
                       Input::Get().SetControllers({"Orb Left", "Orb Right"});
                   }},
-                 {"the teleport's object is destroyed", [&] {
-                      Run(0.2);
-                      move->Owner().Destroy();
-                  }}};
+                 {"the end of the MoveTeleport", [&] { move->Owner().Destroy(); }}};
+    CreateTeleport();
+
+    // The player can't turn while a teleport is about to begin.
+    AimAndTeleport();
+    PressTouchpad(RightSide);
+    ReleaseTouchpad();
+    Run(1);
+    EXPECT_FALSE(Rig().IsTeleporting());
+    EXPECT_FALSE(Rig().IsRotating());
+    EXPECT_NEAR(Rig().Transform().Euler().y, 0, 0.01f);
+    Rig().SetFeetPosition({0.2f, 0, 0});  // back to the middle of the floor
+
     for (const auto& one : cases) {
-        CreateTeleport([](MoveTeleport& settings) { settings.teleportFadeTime = 0.05f; });
-        AimAndLetGo();
+        AimAndTeleport();
+        Run(0.2);
+        ASSERT_TRUE(Rig().IsTeleporting()) << one.name;
         one.interrupt();
-        PressTouchpad(0, 0);
         Run(1);
         EXPECT_FALSE(Rig().IsTeleporting()) << one.name;
-        EXPECT_FALSE(Rig().IsRotating()) << one.name;
-        if (move) move->Owner().Destroy();
     }
 }
 
-TEST_F(MoveTest, TeleportOnMovingVehicleReachesItsEnd) {
+TEST_F(MoveTest, PlayerOnMovingVehicleCanTeleport) {
     SceneObject* ferry = SceneObject::Create("Ferry");
     Rig().Owner().SetParent(ferry);
     CreateTeleport();
 
-    const float from = Rig().feetPositionGuess().z;
-    AimAndLetGo();
+    // The ferry moves to the side, and the player teleports forward.
+    const float before = Rig().feetPositionGuess().z;
+    AimAndTeleport();
     for (int i = 0; i < 40; ++i) {
         ferry->Transform().SetPosition({0.01f * static_cast<float>(i), 0, 0});
         app->RunFrame(0.01);
     }
-
-    // The arc reaches 5 m along the z axis, while the ferry moves along the x axis.
-    EXPECT_EQ(TakeHeard().back(), "arrived at Floor");
-    EXPECT_GT(Rig().feetPositionGuess().z - from, 5);
+    EXPECT_EQ(TakeEvents().back(), "arrived at Floor");
+    EXPECT_GT(Rig().feetPositionGuess().z - before, 5);
 }
 
-TEST_F(MoveTest, TeleportPointMovesPlayerUnlessLockedOrForScene) {
-    // Put the point where the arc lands.
-    auto& point = Target<TeleportPoint>("Point", {0.2f, 0.1f, 5}, {2, 0.5f, 2});
+TEST_F(MoveTest, TeleportPointMovesPlayerUnlessLockedOrForOtherScene) {
+    // The arc ends at this point.
+    TeleportPoint& point = AddTarget<TeleportPoint>("Point", {0.2f, 0.1f, 5}, {2, 0.5f, 2});
     CreateTeleport();
-
-    // The player arrives at the middle of the point.
-    AimAndLetGo();
+    AimAndTeleport();
     Run(0.5);
-    EXPECT_EQ(FeetPlace(), "0.2 0.1 5");
+    EXPECT_EQ(FeetPlace(), "0.2 0.1 5");  // the middle of the point
     Rig().SetFeetPosition({0.2f, 0, 0});
-    TakeHeard();
+    TakeEvents();
 
-    // A locked point does nothing.
     point.SetLocked(true);
-    AimAndLetGo();
+    AimAndTeleport();
     Run(0.5);
-    EXPECT_EQ(TakeHeard(), Lines{});
-
-    // A point for another scene only reports its use, after three times the usual 0.1 s.
+    EXPECT_EQ(TakeEvents(), Lines{});
     point.SetLocked(false);
+
+    // A point for another scene only announces the teleport. This takes 0.3 s, three times as long as for
+    // other points.
     point.teleportType = TeleportPoint::TeleportPointType::SwitchToNewScene;
-    AimAndLetGo();
+    AimAndTeleport();
     Run(0.2);
-    EXPECT_EQ(TakeHeard(), Lines{});
+    EXPECT_EQ(TakeEvents(), Lines{});
     Run(0.3);
-    EXPECT_EQ(TakeHeard(), Lines{"before Point"});
+    EXPECT_EQ(TakeEvents(), Lines{"before Point"});
     EXPECT_EQ(FeetPlace(), "0.2 0 0");
     EXPECT_FALSE(Rig().IsTeleporting());
 }
@@ -126,8 +124,8 @@ TEST_F(MoveTest, HeldTouchpadTurnsRigAroundFeetEverySecond) {
     Run(1);
     const std::string feet = FeetPlace();
 
-    // The right side turns by 20 degrees at once, and again after 1 s and 2 s.
-    PressTouchpad(1, 0);
+    // The touchpad's right side turns the rig by 20 degrees at once, and again after 1 s and 2 s.
+    PressTouchpad(RightSide);
     Run(0.3);
     EXPECT_NEAR(Rig().Transform().Euler().y, 20, 0.01f);
     EXPECT_EQ(FeetPlace(), feet);
@@ -135,8 +133,8 @@ TEST_F(MoveTest, HeldTouchpadTurnsRigAroundFeetEverySecond) {
     EXPECT_NEAR(Rig().Transform().Euler().y, 60, 0.01f);
 
     // The left side turns back.
-    PressTouchpad(0, 0);
-    PressTouchpad(-1, 0);
+    ReleaseTouchpad();
+    PressTouchpad(LeftSide);
     Run(0.3);
     EXPECT_NEAR(Rig().Transform().Euler().y, 40, 0.01f);
     EXPECT_EQ(FeetPlace(), feet);
@@ -147,10 +145,10 @@ TEST_F(MoveTest, StepBackNeedsRoomBehindPlayer) {
     // Presses the lower side of the touchpad, which moves the player 2 m back if there is room.
     const auto stepBackAndGetPlace = [&] {
         Rig().SetFeetPosition({0.2f, 0, 0});
-        PressTouchpad(0, -1);
+        PressTouchpad(Back);
         Run(0.4);
-        PressTouchpad(0, 0);
-        Run(1.1);
+        ReleaseTouchpad();
+        Run(1.1);  // there is at most one step in a second
         return FeetPlace();
     };
     EXPECT_EQ(stepBackAndGetPlace(), "0.2 0 -2");
@@ -161,7 +159,7 @@ TEST_F(MoveTest, StepBackNeedsRoomBehindPlayer) {
     box->SetBox({0, 1, -1.5f}, {4, 4, 0.2f});
     EXPECT_EQ(stepBackAndGetPlace(), "0.2 0 0");
 
-    // Teleports ignore the wall.
+    // With this component, the wall doesn't stop the player.
     wall->AddComponent<IgnoreTeleportTrace>();
     EXPECT_EQ(stepBackAndGetPlace(), "0.2 0 -2");
 
@@ -173,26 +171,24 @@ TEST_F(MoveTest, StepBackNeedsRoomBehindPlayer) {
 
 TEST_F(MoveTest, HeldObjectCanForbidTeleport) {
     CreateTeleport();
-    Thing& cup = Put("Cup", {5, 1, 0});
-    const auto allow = cup.Owner().AddComponent<AllowTeleportWhileAttachedToHand>();
-
-    // Aims for a moment. Returns whether the arc was shown.
+    Thing& cup = AddBall("Cup", {5, 1, 0});
+    const auto rule = cup.Owner().AddComponent<AllowTeleportWhileAttachedToHand>();
     const auto aimAndSeeArc = [&] {
-        PressTouchpad(0, 1);
+        PressTouchpad(Front);
         Run(0.1);
-        const bool shown = move->Visible();
-        PressTouchpad(0, 0);
-        Run(0.6);
-        return shown;
+        const bool hasArc = move->Visible();
+        ReleaseTouchpad();
+        Run(0.6);  // until the teleport is over
+        return hasArc;
     };
 
-    Right().AttachObject(&cup.Owner());
+    RightHand().AttachObject(&cup.Owner());
     EXPECT_TRUE(aimAndSeeArc());
-    allow->teleportAllowed = false;
+    rule->teleportAllowed = false;
     EXPECT_FALSE(aimAndSeeArc());
 
-    // The object has no effect when it isn't held.
-    Right().DetachObject(&cup.Owner());
+    // The user puts the cup away.
+    RightHand().DetachObject(&cup.Owner());
     cup.Transform().SetPosition({5, 1, 0});
     Run(0.2);
     EXPECT_TRUE(aimAndSeeArc());
@@ -200,72 +196,79 @@ TEST_F(MoveTest, HeldObjectCanForbidTeleport) {
 
 TEST_F(MoveTest, LostControllerHidesArcAndRestoresLaser) {
     CreateTeleport([](MoveTeleport& settings) { settings.Owner().AddComponent<TeleportLaserAutoHide>(); });
-    const auto laser = Right().LaserPointer();
+    const auto laser = RightHand().LaserPointer();
     ASSERT_TRUE(laser);
     laser->Owner().SetActive(true);
 
-    // While the user aims, the arc replaces the laser.
-    PressTouchpad(0, 1);
+    // While the user aims, the arc replaces the laser, and the hand touches no objects.
+    PressTouchpad(Front);
     Run(0.1);
+    EXPECT_TRUE(move->Visible());
     EXPECT_FALSE(laser->Owner().Active());
-    EXPECT_TRUE(Right().hoverLocked());
+    EXPECT_TRUE(RightHand().hoverLocked());
 
     Input::Get().SetControllers({"Orb Left"});
     Run(0.2);
     EXPECT_FALSE(move->Visible());
     EXPECT_TRUE(laser->Owner().Active());
-    EXPECT_FALSE(Right().hoverLocked());
+    EXPECT_FALSE(RightHand().hoverLocked());
 
     // When the controller is back, it can teleport again.
-    PressTouchpad(0, 0);
+    ReleaseTouchpad();
     Input::Get().SetControllers({"Orb Left", "Orb Right"});
     Run(0.2);
-    TakeHeard();
-    AimAndLetGo();
+    TakeEvents();
+    AimAndTeleport();
     Run(0.5);
-    EXPECT_EQ(TakeHeard(), (Lines{"before Floor", "moved to Floor", "arrived at Floor"}));
+    EXPECT_EQ(TakeEvents(), (Lines{"before Floor", "moved to Floor", "arrived at Floor"}));
 }
 
-TEST_F(MoveTest, TeleportPointShowsStateWithMaterials) {
-    const auto material = [](const char* name) {
-        return engine::Asset<engine::Material>::Make(engine::Shader::Find("Ostrel/Marker"), name);
-    };
-    const engine::JsonData data = engine::JsonData::Parse(R"({"name":"Point","position":[9,0,9],"components":[
-        {"type":"Telvo.APPFramework.InputSDK.TeleportPoint","fields":{"title":"Here","titleLockedColor":[1,0,0,0.5]}}],
-        "children":[{"name":"teleport_marker_mesh","components":[{"type":"engine.MeshRenderer"}]},
-        {"name":"teleport_marker_lookat_joint","children":[{"name":"teleport_marker_icons","children":[
-            {"name":"locked_icon","components":[{"type":"engine.MeshRenderer"}]}]}]}]})");
-
-    CreateTeleport([&](MoveTeleport& settings) {
+TEST_F(MoveTest, TeleportPointShowsStateByMaterialAndIcon) {
+    CreateTeleport([](MoveTeleport& settings) {
+        const auto material = [](const char* name) {
+            return engine::Asset<engine::Material>::Make(engine::Shader::Find("Ostrel/Marker"), name);
+        };
         settings.pointVisibleMaterial = material("Visible");
         settings.pointHighlightedMaterial = material("Highlighted");
         settings.pointLockedMaterial = material("Locked");
     });
+    const engine::JsonData data = engine::JsonData::Parse(R"({"name":"Point","position":[9,0,9],
+        "components":[{"type":"Telvo.APPFramework.InputSDK.TeleportPoint"}],
+        "children":[{"name":"teleport_marker_mesh","components":[{"type":"engine.MeshRenderer"}]},
+        {"name":"teleport_marker_lookat_joint","children":[{"name":"teleport_marker_icons","children":[
+            {"name":"locked_icon","components":[{"type":"engine.MeshRenderer"}]}]}]}]})");
+    SceneObject& object = *engine::Instantiate(engine::Template(data, "test").Root());
+    TeleportPoint& point = *object.GetComponent<TeleportPoint>();
+    const auto mesh = object.Find("teleport_marker_mesh")->GetComponent<engine::Renderer>();
 
-    // One point has a mesh and an icon. The other one has neither, and must accept the same calls.
-    SceneObject& whole = *engine::Instantiate(engine::Template(data, "test").Root());
-    SceneObject& bare = *SceneObject::Create("Bare");
-    bare.AddComponent<TeleportPoint>();
-    const auto mesh = whole.Find("teleport_marker_mesh")->GetComponent<engine::Renderer>();
-    const auto icon = whole.Find("teleport_marker_lookat_joint/teleport_marker_icons/locked_icon");
+    point.Highlight(true);
+    EXPECT_EQ(mesh->SharedMaterial()->name, "Highlighted");
+    point.Highlight(false);
+    EXPECT_EQ(mesh->SharedMaterial()->name, "Visible");
 
-    for (SceneObject* object : {&whole, &bare}) {
-        TeleportPoint& point = *object->GetComponent<TeleportPoint>();
-        point.Highlight(true);
-        EXPECT_EQ(mesh->SharedMaterial()->name, object == &whole ? "Highlighted" : "Locked (Instance)");
-        point.Highlight(false);
-        point.SetLocked(true);
-        point.Highlight(true);
-        point.SetAlpha(0.25f, 0.5f);
-        app->RunFrame();
-    }
+    // While the user aims at a locked point, its icon is shown and faces the user.
+    point.SetLocked(true);
+    point.Highlight(true);
+    app->RunFrame();
+    const SceneObject& joint = *object.Find("teleport_marker_lookat_joint");
+    EXPECT_TRUE(joint.Find("teleport_marker_icons/locked_icon")->Active());
+    const Vector3 toUser = Rig().hmdTransform()->Position() - object.Transform().Position();
+    EXPECT_GT(engine::Dot(joint.Transform().Forward(), toUser), 0);
 
-    // A locked point shows its icon while the user aims at it, and the icon faces the user.
-    EXPECT_TRUE(icon->Active());
+    // A point with an opacity of its own has a copy of the material.
+    point.SetAlpha(/*tintOpacity=*/0.25f, /*opacityShare=*/1);
     EXPECT_EQ(mesh->SharedMaterial()->name, "Locked (Instance)");
     EXPECT_FLOAT_EQ(mesh->SharedMaterial()->ColourOrDefault("_TintColor").a, 0.25f);
-    const Vector3 facing = whole.Find("teleport_marker_lookat_joint")->Transform().Forward();
-    EXPECT_GT(engine::Dot(facing, Rig().hmdTransform()->Position() - whole.Transform().Position()), 0);
+
+    // A point without mesh and icon accepts the same calls.
+    TeleportPoint& barePoint = *SceneObject::Create("Bare")->AddComponent<TeleportPoint>();
+    barePoint.Highlight(true);
+    barePoint.Highlight(false);
+    barePoint.SetLocked(true);
+    barePoint.Highlight(true);
+    barePoint.SetAlpha(/*tintOpacity=*/0.25f, /*opacityShare=*/1);
+    app->RunFrame();
+    EXPECT_TRUE(barePoint.locked);
 }
 
 }  // namespace Telvo::APPFramework::InputSDK

@@ -11,13 +11,16 @@ namespace Telvo::APPFramework::InputSDK {
 /// Fixture with a floor to land on, and a right hand above it that points forward.
 class MoveTest : public RigTest {
 protected:
+    /// Places on the touchpad.
+    static constexpr engine::Vector2 Front{0, 1}, Back{0, -1}, LeftSide{-1, 0}, RightSide{1, 0};
+
     MoveTest() {
         RegisterTeleportTypes();
         Input::Get().SetControllers({"Orb Left", "Orb Right"});
         Input::Get().SetPose(TrackedNode::Head, {{{0.2f, 1.6f, 0}, {}}});
         PointRightHand({});
         InputManager::Instance()->SetCurMode(InputManager::Mode::Hand);
-        floor = &Target<TeleportArea>("Floor", {0, -0.5f, 0}, {40, 1, 40});
+        floor = &AddTarget<TeleportArea>("Floor", {0, -0.5f, 0}, {40, 1, 40});
     }
     ~MoveTest() override {
         for (auto* event : {&MoveTeleport::PlayerPre, &MoveTeleport::Player, &MoveTeleport::PlayerArrived})
@@ -25,7 +28,7 @@ protected:
     }
 
     template <typename T>
-    T& Target(const std::string& name, Vector3 position, Vector3 size) {
+    T& AddTarget(const std::string& name, Vector3 position, Vector3 size) {
         SceneObject* object = SceneObject::Create(name);
         object->Transform().SetPosition(position);
         object->AddComponent<engine::BoxCollider>()->SetBox({}, size);
@@ -55,23 +58,27 @@ protected:
     static void PointRightHand(Vector3 euler) {
         Input::Get().SetPose(TrackedNode::RightHand, {{{0.2f, 1.2f, 0.4f}, Quaternion::Euler(euler)}});
     }
-    /// Presses the right touchpad at this place. (0, 0) releases it.
-    void PressTouchpad(float x, float y) {
-        Input::Get().SetAxis("TouchpadXRight", x);
-        Input::Get().SetAxis("TouchpadYRight", y);
-        Input::Get().SetNamedButton("TouchpadPressedRight", x != 0 || y != 0);
-        app->RunFrame();
-    }
+    /// Presses the right touchpad.
+    void PressTouchpad(engine::Vector2 place) { SetTouchpad(place, /*pressed=*/true); }
+    void ReleaseTouchpad() { SetTouchpad({}, /*pressed=*/false); }
     /// Aims straight ahead and releases the touchpad, which starts a teleport.
-    void AimAndLetGo() {
-        PressTouchpad(0, 1);
+    void AimAndTeleport() {
+        PressTouchpad(Front);
         Run(0.1);
-        PressTouchpad(0, 0);
+        ReleaseTouchpad();
     }
     std::string FeetPlace() { return Round(Rig().feetPositionGuess()); }
 
     Ref<MoveTeleport> move;
     TeleportArea* floor;
+
+private:
+    void SetTouchpad(engine::Vector2 place, bool pressed) {
+        Input::Get().SetAxis("TouchpadXRight", place.x);
+        Input::Get().SetAxis("TouchpadYRight", place.y);
+        Input::Get().SetNamedButton("TouchpadPressedRight", pressed);
+        app->RunFrame();
+    }
 };
 
 }  // namespace Telvo::APPFramework::InputSDK

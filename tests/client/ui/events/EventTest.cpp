@@ -19,97 +19,141 @@ using Lines = std::vector<std::string>;
 
 namespace {
 
-/// Writes a line to `log` for each event that reaches its object: "LISTENER:EVENT SENDER".
+/// Writes a line to `events` for each event that reaches its object, such as "Window gets OpenShop from
+/// Button".
 class EventRecorder : public Component, public IUIEventListener {
 public:
-    Lines* log = nullptr;
+    Lines* events = nullptr;
     bool passesOn = true;
 
     bool OnUIEventListener(const std::string& event, SceneObject& from) override {
-        log->push_back(Owner().Name() + ":" + event + " " + from.Name());
+        events->push_back(Owner().Name() + " gets " + event + " from " + from.Name());
         return passesOn;
     }
 };
 
 class Events : public UiStage {
 protected:
-    /// Records the events that reach this object. They only go on to its parent if `passesOn` is true.
-    void Listen(SceneObject& object, bool passesOn) {
-        const auto recorder = object.AddComponent<EventRecorder>();
-        recorder->log = &log;
-        recorder->passesOn = passesOn;
-    }
-    SceneObject* Picture(const std::string& name, SceneObject* parent, const Rectangle& place) {
+    /// The next two functions record the events that reach an object. After that, the events go on to the
+    /// object's parent, or end here.
+    void RecordAndPassOn(SceneObject& object) { Record(object, /*passesOn=*/true); }
+    void RecordAndStop(SceneObject& object) { Record(object, /*passesOn=*/false); }
+    /// Creates a visible rectangle, which pointers can hit.
+    SceneObject* AddPicture(const std::string& name, SceneObject* parent, const Rectangle& place) {
         SceneObject* object = Box(name, parent, place);
         object->AddComponent<Image>();
         return object;
     }
 
-    Lines log;
+    /// Adds a toggle that is off. It has an object for each of its looks: "Normal", "Hover" and "On".
+    ToggleSelect& AddToggle(const Rectangle& place) {
+        SceneObject* object = AddPicture("Toggle", canvas, place);
+        object->SetActive(false);
+        object->AddComponent<UTriggerPointEnter>()->EventType = "PointEnter";
+        object->AddComponent<UTriggerPointExit>()->EventType = "PointExit";
+        const auto select = object->AddComponent<ToggleSelect>();
+        select->toggle = object->AddComponent<engine::ui::Toggle>();
+        select->normal = Box("Normal", object, {});
+        select->hover = Box("Hover", object, {});
+        select->selected = Box("On", object, {});
+        select->hover->SetActive(false);
+        select->selected->SetActive(false);
+        select->selectEventType = "TurnedOn";
+        select->unSelectedEventType = "TurnedOff";
+        object->SetActive(true);
+        return *select;
+    }
+    static Lines VisibleLooks(const ToggleSelect& select) {
+        Lines names;
+        for (const auto& look : {select.normal, select.hover, select.selected}) {
+            if (look->Active()) names.push_back(look->Name());
+        }
+        return names;
+    }
+    void MovePointer(Vector2 position) {
+        input.MoveMouse(position);
+        app->RunFrame();
+    }
+
+    Lines events;
+
+private:
+    void Record(SceneObject& object, bool passesOn) {
+        const auto recorder = object.AddComponent<EventRecorder>();
+        recorder->events = &events;
+        recorder->passesOn = passesOn;
+    }
 };
 
-/// A button with a red dot. `asked` counts how often the button has updated the dot, which is visible while
-/// that number is odd.
+/// A button whose red dot is visible while there is mail. It updates the dot when the message "MailChanged"
+/// is posted.
 class MailButton : public RedBtnBase {
 public:
-    static inline int asked = 0;
-    std::string topic = "MailChanged";
+    bool hasMail = false;
+    /// How often the button has updated the dot. TakeUpdates() resets this.
+    static inline int updates = 0;
+    static int TakeUpdates() { return std::exchange(updates, 0); }
 
-    void SetMsgStr() override { _redMsgStr = topic; }
-    void SetNew() override { _redDot->SetActive(++asked % 2); }
+    void SetMsgStr() override { _redMsgStr = "MailChanged"; }
+    void SetNew() override {
+        ++updates;
+        _redDot->SetActive(hasMail);
+    }
 };
 
-/// A text field on a device with a keyboard of its own, `keys`.
+/// A text field on a phone, which has an on-screen keyboard of its own.
 class FieldOnPhone : public InputFieldHideVirtualKeyboard {
 public:
-    struct Keys : engine::ui::SystemKeyboard {
-        void Hide() override { open = false; }
-        bool open = false;
+    struct PhoneKeyboard : engine::ui::SystemKeyboard {
+        void Hide() override { isOpen = false; }
+        bool isOpen = false;
     };
-    mutable Keys keys;
-    engine::ui::SystemKeyboard* Keyboard() const override { return keys.open ? &keys : nullptr; }
+    mutable PhoneKeyboard phoneKeyboard;
+    engine::ui::SystemKeyboard* Keyboard() const override {
+        return phoneKeyboard.isOpen ? &phoneKeyboard : nullptr;
+    }
 };
 
 }  // namespace
 
 TEST_F(Events, EventBubblesUpToFirstListenerThatStopsIt) {
     SceneObject* window = Box("Window", canvas, {0, 0, 400, 300});
-    SceneObject* button = Picture("Button", Box("Row", window, {0, 0, 200, 100}), {0, 0, 100, 100});
-    button->AddComponent<UIClickEvent>()->EventType = "Window";
-    Listen(*button, true);
-    Listen(*window, false);
-    Listen(*canvas, true);
-    Click({50, 50});
-    EXPECT_THAT(log, ElementsAre("Button:Window Button", "Window:Window Button"));
+    SceneObject* row = Box("Row", window, {0, 0, 200, 100});  // has no listener
+    SceneObject* button = AddPicture("Button", row, {0, 0, 100, 100});
+    button->AddComponent<UIClickEvent>()->EventType = "OpenShop";
+    RecordAndPassOn(*button);
+    RecordAndStop(*window);
+    RecordAndPassOn(*canvas);
 
-    // Without a parent, the event only reaches the object itself.
-    button->SetParent(nullptr);
-    log.clear();
-    button->GetComponent<UIClickEvent>()->BubbleEvent("Alone", *button);
-    EXPECT_THAT(log, ElementsAre("Button:Alone Button"));
+    Click({50, 50});
+    EXPECT_THAT(events, ElementsAre("Button gets OpenShop from Button", "Window gets OpenShop from Button"));
+}
+
+TEST_F(Events, EventOfObjectWithoutParentReachesThatObject) {
+    SceneObject* button = Box("Button", nullptr, {});
+    RecordAndPassOn(*button);
+    button->AddComponent<UIClickEvent>()->BubbleEvent("OpenShop", *button);
+    EXPECT_THAT(events, ElementsAre("Button gets OpenShop from Button"));
 }
 
 TEST_F(Events, DragSendsEventsForItsStartAndEnd) {
-    SceneObject* area = Picture("Area", canvas, {0, 0, 400, 300});
-    Listen(*canvas, true);
+    SceneObject* area = AddPicture("Area", canvas, {0, 0, 400, 300});
     area->AddComponent<UIDragEvent>()->EventType = "List";
-    // Only objects that handle drags can be dragged, such as those with this component.
-    area->AddComponent<UIEventListener>();
+    area->AddComponent<UIEventListener>();  // makes the area draggable
+    RecordAndPassOn(*canvas);
 
     Drag({50, 50}, {150, 50});
-    EXPECT_THAT(log, ElementsAre("Canvas:StartList Area", "Canvas:EndList Area"));
+    EXPECT_THAT(events, ElementsAre("Canvas gets StartList from Area", "Canvas gets EndList from Area"));
 }
 
-TEST_F(Events, ListenerHearsAllPointerInputUntilRemoved) {
+TEST_F(Events, ListenerGetsAllPointerEventsUntilRemoved) {
     using engine::ui::EventKind;
-    SceneObject* area = Picture("Area", canvas, {0, 0, 400, 300});
+    const auto listener = AddPicture("Area", canvas, {0, 0, 400, 300})->AddComponent<UIEventListener>();
     std::vector<EventKind> kinds;
-    const auto listener = area->AddComponent<UIEventListener>();
     listener->AddListener([&](EventKind kind, engine::ui::PointerData&) { kinds.push_back(kind); });
 
     Drag({50, 50}, {150, 50});
-    // The number of moves doesn't matter.
-    std::erase(kinds, EventKind::Move);
+    std::erase(kinds, EventKind::Move);  // the number of moves doesn't matter
     EXPECT_THAT(kinds, ElementsAre(EventKind::Enter, EventKind::Down, EventKind::BeginDrag, EventKind::Drag,
                                    EventKind::Up, EventKind::Click, EventKind::EndDrag));
 
@@ -120,160 +164,134 @@ TEST_F(Events, ListenerHearsAllPointerInputUntilRemoved) {
 }
 
 TEST_F(Events, DraggedSliderRaisesItsEventsInOrder) {
-    SceneObject* track = Picture("Track", canvas, {100, 100, 200, 40});
-    const auto slider = track->AddComponent<SliderEndDrag>();
-    const auto write = [&](const char* what) {
-        return [this, what](float value) { log.push_back(Format("{0} {1}", what, value)); };
-    };
-    // Without a handle, the slider doesn't follow the pointer, so all events have this value.
+    const auto slider = AddPicture("Slider", canvas, {100, 100, 200, 40})->AddComponent<SliderEndDrag>();
     slider->SetValue(0.5f);
-    slider->sliderPointerEnterEvent += [&] { log.emplace_back("enter"); };
-    slider->sliderPointerExitEvent += [&] { log.emplace_back("exit"); };
-    slider->sliderPointerDownEvent += write("down");
-    slider->sliderPointerUpEvent += write("up");
-    slider->sliderStartDragEvent += write("start");
-    slider->sliderEndDragEvent += write("end");
+    const auto record = [&](const char* event) {
+        return [this, event](float value) { events.push_back(Format("{0} at {1}", event, value)); };
+    };
+    slider->sliderPointerEnterEvent += [&] { events.emplace_back("enter"); };
+    slider->sliderPointerExitEvent += [&] { events.emplace_back("exit"); };
+    slider->sliderPointerDownEvent += record("down");
+    slider->sliderPointerUpEvent += record("up");
+    slider->sliderStartDragEvent += record("start");
+    slider->sliderEndDragEvent += record("end");
 
-    // The drag ends to the right of the slider.
+    // Drag from the slider to a point beside it. The value stays the same, since the slider has no handle.
     Drag({150, 120}, {390, 120});
     app->RunFrame();
-    EXPECT_THAT(log, ElementsAre("enter", "down 0.5", "exit", "start 0.5", "up 0.5", "end 0.5"));
+    EXPECT_THAT(events,
+                ElementsAre("enter", "down at 0.5", "exit", "start at 0.5", "up at 0.5", "end at 0.5"));
     EXPECT_EQ(slider->State(), engine::ui::SelectionState::Selected);
 }
 
 TEST_F(Events, ToggleShowsHoverLookOnlyWhileOff) {
-    SceneObject* box = Picture("Box", canvas, {0, 0, 100, 100});
-    SceneObject *normal = Box("Normal", box, {}), *hover = Box("Hover", box, {}), *on = Box("On", box, {});
-    hover->SetActive(false);
-    on->SetActive(false);
-    box->SetActive(false);
-    box->AddComponent<UTriggerPointEnter>()->EventType = "PointEnter";
-    box->AddComponent<UTriggerPointExit>()->EventType = "PointExit";
-    const auto select = box->AddComponent<ToggleSelect>();
-    select->toggle = box->AddComponent<engine::ui::Toggle>();
-    select->normal = normal;
-    select->hover = hover;
-    select->selected = on;
-    select->selectEventType = "Chosen";
-    select->unSelectedEventType = "Left";
-    box->SetActive(true);
-    Listen(*canvas, false);
-    const auto visibleLooks = [&] {
-        Lines names;
-        for (const SceneObject* look : {normal, hover, on}) {
-            if (look->Active()) names.push_back(look->Name());
-        }
-        return names;
-    };
+    constexpr Vector2 OnToggle{50, 50}, BesideToggle{300, 50};
+    ToggleSelect& select = AddToggle({0, 0, 100, 100});
+    RecordAndStop(*canvas);
 
-    // Off: the look follows the pointer.
-    input.MoveMouse({50, 50});
-    app->RunFrame();
-    EXPECT_THAT(visibleLooks(), ElementsAre("Hover"));
-    input.MoveMouse({300, 50});
-    app->RunFrame();
-    EXPECT_THAT(visibleLooks(), ElementsAre("Normal"));
+    MovePointer(OnToggle);
+    EXPECT_THAT(VisibleLooks(select), ElementsAre("Hover"));
+    MovePointer(BesideToggle);
+    EXPECT_THAT(VisibleLooks(select), ElementsAre("Normal"));
 
-    // On: the pointer changes nothing until a click switches the toggle off.
-    select->toggle->SetIsOn(true);
-    input.MoveMouse({50, 50});
-    app->RunFrame();
-    EXPECT_THAT(visibleLooks(), ElementsAre("On"));
-    Click({50, 50});
-    EXPECT_THAT(visibleLooks(), ElementsAre("Normal"));
-    EXPECT_THAT(log, ElementsAre("Canvas:Chosen Box", "Canvas:Left Box"));
+    select.toggle->SetIsOn(true);
+    MovePointer(OnToggle);
+    EXPECT_THAT(VisibleLooks(select), ElementsAre("On"));
+
+    // The click switches the toggle off.
+    Click(OnToggle);
+    EXPECT_THAT(VisibleLooks(select), ElementsAre("Normal"));
+    EXPECT_THAT(events, ElementsAre("Canvas gets TurnedOn from Toggle", "Canvas gets TurnedOff from Toggle"));
 }
 
 TEST_F(Events, RedDotIsUpdatedWhenEnabledAndForEachMessage) {
     SceneObject *object = Box("Mail", canvas, {}), *dot = Box("Dot", object, {});
     object->SetActive(false);
-    const auto mail = object->AddComponent<MailButton>();
-    mail->ExtralDatas = {{&dot->Transform(), "redDot"}};
+    const auto button = object->AddComponent<MailButton>();
+    button->ExtralDatas = {{&dot->Transform(), "redDot"}};
 
-    // The first time, the button updates the dot twice: when it's created and when it's enabled.
     object->SetActive(true);
+    EXPECT_EQ(MailButton::TakeUpdates(), 2);  // one when it's created, one when it's enabled
     EXPECT_FALSE(dot->Active());
-    EXPECT_EQ(std::exchange(MailButton::asked, 0), 2);
 
     object->SetActive(false);
     object->SetActive(true);
-    EXPECT_EQ(std::exchange(MailButton::asked, 0), 1);
+    EXPECT_EQ(MailButton::TakeUpdates(), 1);
 
-    // Frames alone cause no update, but a message does.
     app->RunFrame();
     app->RunFrame();
-    MessageBus::Get().Post("MailChanged", 5);
-    EXPECT_EQ(std::exchange(MailButton::asked, 0), 1);
+    EXPECT_EQ(MailButton::TakeUpdates(), 0);
 
-    // A removed button doesn't react any more.
-    mail->Remove();
+    button->hasMail = true;
+    MessageBus::Get().Post("MailChanged", /*payload=*/5);
+    EXPECT_EQ(MailButton::TakeUpdates(), 1);
+    EXPECT_TRUE(dot->Active());
+
+    button->Remove();
     app->RunFrame();
     MessageBus::Get().Post("MailChanged");
-    EXPECT_EQ(MailButton::asked, 0);
+    EXPECT_EQ(MailButton::TakeUpdates(), 0);
 }
 
-TEST_F(Events, TextFieldHidesKeyboardOfTheDevice) {
-    Picture("Field", canvas, {0, 0, 100, 50});
-    const auto field = canvas->Find("Field")->AddComponent<FieldOnPhone>();
+TEST_F(Events, TextFieldHidesKeyboardOfThePhone) {
+    const auto field = AddPicture("Field", canvas, {0, 0, 100, 50})->AddComponent<FieldOnPhone>();
     ui::PointerData pointer;
 
-    field->keys.open = true;
+    // The phone can open its keyboard for a press, for a click, and at any other time.
+    field->phoneKeyboard.isOpen = true;
     field->OnPointerDown(pointer);
-    EXPECT_FALSE(field->keys.open);
+    EXPECT_FALSE(field->phoneKeyboard.isOpen);
 
-    field->keys.open = true;
+    field->phoneKeyboard.isOpen = true;
     field->OnPointerClick(pointer);
-    EXPECT_FALSE(field->keys.open);
+    EXPECT_FALSE(field->phoneKeyboard.isOpen);
 
-    // The device can also open its keyboard without a press.
-    field->keys.open = true;
+    field->phoneKeyboard.isOpen = true;
     app->RunFrame();
-    EXPECT_FALSE(field->keys.open);
-    EXPECT_TRUE(field->Active());
+    EXPECT_FALSE(field->phoneKeyboard.isOpen);
+    EXPECT_TRUE(field->Active());  // hardware keys still type into the field
 }
 
 TEST_F(Events, PanelFillsCorrectedSafeArea) {
-    // `reported` is the safe area that the device reports, in pixels. `min` and `max` are the panel's
-    // anchors, in fractions of the screen's size.
-    struct Case {
-        Vector2 screen;
-        Rectangle reported;
-        SafeArea::SimDevice sim;
-        Vector2 min, max;
-    };
+    // All sizes are in pixels. `reported`: the safe area that the device reports.
     using Sim = SafeArea::SimDevice;
+    struct Case {
+        Sim correction;
+        Rectangle reported, panel;
+        Vector2 screen = {1280, 720};
+    };
     const Case cases[] = {
-        // AutoX: full height. The left edge moves by SafeFixLeft, and the right margin is SafeFixRight.
-        {{2400, 1080}, {80, 20, 2320, 1060}, Sim::AutoX, {0.0177083f, 0}, {0.9921875f, 1}},
+        // Full height, 20 pixels more at the left edge, and a margin of 64 pixels at the right one.
+        {Sim::AutoX, {84, 20, 1176, 680}, {64, 0, 1152, 720}},
         // An area that begins at the left edge of the screen isn't corrected.
-        {{2400, 1080}, {0, 108, 2400, 972}, Sim::AutoX, {0, 0.1f}, {1, 1}},
-        // Auto: the area as reported.
-        {{2400, 1080}, {240, 108, 2160, 972}, Sim::Auto, {0.1f, 0.1f}, {1, 1}},
-        // PhoneType1: the fixed area SafeArea::NSA_Phone1.
-        {{2436, 1125}, {132, 63, 2172, 1062}, Sim::PhoneType1, {0.054187194f, 0.056f}, {0.9458128f, 1}},
-        // UserDefined: everything except SafeLength at the left edge, 160 of 2560.
-        {{2560, 1440}, {100, 0, 2460, 1440}, Sim::UserDefined, {0.0625f, 0}, {1, 1}},
+        {Sim::AutoX, {0, 72, 1280, 576}, {0, 72, 1280, 576}},
+        // No correction.
+        {Sim::Auto, {128, 72, 1024, 576}, {128, 72, 1024, 576}},
+        // The fixed area SafeArea::NSA_Phone1.
+        {Sim::PhoneType1, {100, 0, 2236, 1125}, {132, 63, 2172, 1062}, {2436, 1125}},
+        // Everything except 80 pixels at the left edge.
+        {Sim::UserDefined, {50, 0, 1180, 720}, {80, 0, 1200, 720}},
     };
     for (const Case& each : cases) {
-        SCOPED_TRACE(ToText(each.sim));
+        SCOPED_TRACE(ToText(each.correction));
         Settings::Get().width = static_cast<int>(each.screen.x);
         Settings::Get().height = static_cast<int>(each.screen.y);
         engine::ui::SetSafeArea(each.reported);
         SceneObject* object = Box("Panel", canvas, {});
         object->SetActive(false);
         const auto area = object->AddComponent<SafeArea>();
-        area->Sim = each.sim;
-        // These lengths are for a screen that is 2560 pixels wide.
-        area->SafeFixLeft = 40;
-        area->SafeFixRight = 20;
-        area->SafeLength = 160;
+        area->Sim = each.correction;
+        // These lengths are for a screen of twice the width, 2560 pixels.
+        area->SafeFixLeft = 2 * 20;
+        area->SafeFixRight = 2 * 64;
+        area->SafeLength = 2 * 80;
         object->SetActive(true);
 
         const RectangleTransform& panel = *RectangleTransform::Of(*object);
-        EXPECT_NEAR(panel.AnchorMin().x, each.min.x, 1e-6);
-        EXPECT_NEAR(panel.AnchorMin().y, each.min.y, 1e-6);
-        EXPECT_NEAR(panel.AnchorMax().x, each.max.x, 1e-6);
-        EXPECT_NEAR(panel.AnchorMax().y, each.max.y, 1e-6);
+        EXPECT_NEAR(panel.AnchorMin().x * each.screen.x, each.panel.x, 0.002);
+        EXPECT_NEAR(panel.AnchorMin().y * each.screen.y, each.panel.y, 0.002);
+        EXPECT_NEAR(panel.AnchorMax().x * each.screen.x, each.panel.Right(), 0.002);
+        EXPECT_NEAR(panel.AnchorMax().y * each.screen.y, each.panel.Top(), 0.002);
     }
     engine::ui::SetSafeArea({});
 }

@@ -12,12 +12,8 @@ namespace Telvo::VR::IME::Keyboard {
 namespace {
 
 using engine::SceneObject;
-using engine::ui::KeyCode;
-using testing::AllOf;
 using testing::Contains;
 using testing::HasSubstr;
-using testing::IsEmpty;
-using testing::Not;
 
 /// Fixture with the shipped keyboard and two text fields, for a user with a headset.
 class KeyboardTest : public Zuzi::QEL::UI::UiTest {
@@ -26,7 +22,6 @@ protected:
         engine::Settings::Get().libraries = BUILD_FOLDER "/bin";
         field = MakeField();
         other = MakeField();
-        field->onEndInput += [this](std::string text) { ended = std::move(text); };
     }
 
     static VrInputField* MakeField() {
@@ -61,11 +56,10 @@ protected:
     }
 
     engine::Ref<VrInputField> field, other;
-    std::string ended;
 };
 
-/// Fixture in which the pinyin engine is running and `field` has the focus. `Strip()` shows the words that
-/// the engine suggests for the typed letters.
+/// Fixture in which the pinyin engine is running and `field` has the focus. `WordStrip()` shows the words
+/// that the engine suggests for the typed letters.
 class PinyinTest : public KeyboardTest {
 protected:
     PinyinTest() {
@@ -74,78 +68,74 @@ protected:
         field->ActivateInputField();
         app->RunFrame();
     }
-    static SceneObject& Strip() { return *Board().Owner().Find("Canvas/Strip"); }
+    static SceneObject& WordStrip() { return *Board().Owner().Find("Canvas/Strip"); }
 };
 
 TEST_F(PinyinTest, LettersWaitForAWordUntilAnotherKeyTypesThem) {
-    // `text`: what the field contains afterwards. `words`: whether words are suggested.
     struct Case {
         std::vector<std::string> keys;
-        std::string text;
-        bool words;
+        std::string textInField;
+        bool suggestsWords;
     };
+    std::vector<std::string> tooManyLetters(21, "a");
+    tooManyLetters.push_back("Return");
     const Case cases[] = {
         {{"n", "i"}, "", true},
+        // Backspace first deletes letters that wait, and then typed characters.
         {{"n", "i", "Backspace"}, "", true},
         {{"n", "i", "Backspace", "Backspace"}, "", false},
-        {{"n", "i", "Comma"}, "ni，", false},
         {{"n", "i", "Comma", "Backspace", "Backspace"}, "n", false},
-        // The first Return only types the letters.
+        // Other keys type the letters. The first Return does nothing else.
+        {{"n", "i", "Comma"}, "ni，", false},
         {{"n", "i", "Return"}, "ni", false},
         {{"n", "i", "Return", "Return", "n", "Space"}, "ni\nn ", false},
+        {{"CapsLock", "n", "CapsLock", "i", "Return"}, "Ni", false},
+        // At most 20 letters can wait.
+        {tooManyLetters, std::string(20, 'a'), false},
         // In English, letters don't wait.
         {{"n", "i", "Language", "n"}, "nin", false},
-        {{"CapsLock", "n", "CapsLock", "i", "Return"}, "Ni", false},
     };
-    for (const Case& now : cases) {
+    for (const Case& each : cases) {
+        SCOPED_TRACE(engine::Join(each.keys, " "));
         Board().ClearInput();
-        Type(now.keys);
-        EXPECT_EQ(field->TextValue(), now.text) << engine::Join(now.keys, " ");
-        EXPECT_EQ(Strip().ActiveInHierarchy(), now.words) << engine::Join(now.keys, " ");
-        if (Board().GetCurrentInputMethod() == SupportedInputMethod::ENGLISH) Press("Language");
+        Type(each.keys);
+        EXPECT_EQ(field->TextValue(), each.textInField);
+        EXPECT_EQ(WordStrip().ActiveInHierarchy(), each.suggestsWords);
     }
-
-    // At most 20 letters can wait. Further ones are ignored.
-    const std::vector<std::string> tooMany(21, "a");
-    Board().ClearInput();
-    Type(tooMany);
-    Press("Return");
-    EXPECT_EQ(field->TextValue(), std::string(20, 'a'));
 }
 
 TEST_F(PinyinTest, ChosenWordIsTypedAndNextWordsAreSuggested) {
+    const auto chooseFirstWord = [&] {
+        const auto line = WordStrip().Find("Window/Lines/Line");
+        ASSERT_TRUE(line && line->ChildCount() > 0);
+        engine::ui::PointerData data;
+        engine::ui::Send<engine::ui::ClickHandler>(&line->Child(0), data);
+    };
     Type({"w", "o", "m", "e", "n"});
     app->RunFrame();
-    const auto chooseFirstWord = [&] {
-        const auto line = Strip().Find("Window/Lines/Line");
-        ASSERT_TRUE(line && line->ChildCount() > 0);
-        SceneObject* word = &line->Child(0);
-        engine::ui::PointerData data;
-        engine::ui::Send<engine::ui::ClickHandler>(word, data);
-    };
 
     chooseFirstWord();
     EXPECT_EQ(field->TextValue(), "我们");
-    EXPECT_TRUE(Strip().ActiveInHierarchy());
+    EXPECT_TRUE(WordStrip().ActiveInHierarchy());
 
     chooseFirstWord();
     EXPECT_GT(field->TextValue().size(), std::string("我们").size());
 }
 
-TEST_F(PinyinTest, KeyboardFinishesInputBeforeItLeavesAField) {
-    // When another field gets the focus, the first one gets the letters that still wait for a word.
+TEST_F(PinyinTest, InputEndsWithTheDoneKeyOrWhenTheFieldLosesTheFocus) {
+    // Another field gets the focus. The letters that wait for a word still go to the first one.
     Type({"n", "i"});
     other->ActivateInputField();
     EXPECT_EQ(field->TextValue(), "ni");
     EXPECT_EQ(other->TextValue(), "");
     EXPECT_FALSE(field->IsInteractive());
 
-    // The "Done" key types the letters, reports the text and hides the keyboard.
-    std::vector<std::string> told;
-    Board().OnEndInput += [&](const std::string& text) { told.push_back("keyboard " + text); };
-    other->onEndInput += [&](const std::string& text) { told.push_back("field " + text); };
+    // The "Done" key reports the text and hides the keyboard.
+    std::vector<std::string> reports;
+    Board().OnEndInput += [&](const std::string& text) { reports.push_back("keyboard: " + text); };
+    other->onEndInput += [&](const std::string& text) { reports.push_back("field: " + text); };
     Type({"h", "a", "o", "Done"});
-    EXPECT_EQ(told, (std::vector<std::string>{"keyboard hao", "field hao"}));
+    EXPECT_EQ(reports, (std::vector<std::string>{"keyboard: hao", "field: hao"}));
     EXPECT_FALSE(Board().IsKeyboardVisible());
     EXPECT_FALSE(other->IsInteractive());
     EXPECT_FALSE(Board().WasCanceled());
@@ -161,29 +151,29 @@ TEST_F(PinyinTest, KeyboardFinishesInputBeforeItLeavesAField) {
 
 TEST_F(PinyinTest, SwitchKeysChangeTheVisibleKeys) {
     using testing::ElementsAre;
-    const auto visibleOf = [](const std::vector<std::string>& keys) {
+    const auto findVisible = [](const std::vector<std::string>& keys) {
         std::vector<std::string> visible;
         std::ranges::copy_if(keys, std::back_inserter(visible), [](const auto& key) { return Key(key); });
         return visible;
     };
 
-    // Chinese: digits with Chinese punctuation, then further symbols.
+    // Chinese: from letters to digits with Chinese punctuation, then to further symbols.
     Press("NumSwitch");
-    EXPECT_THAT(visibleOf({"1", "；", "q", ";"}), ElementsAre("1", "；"));
+    EXPECT_THAT(findVisible({"1", "；", "q", ";"}), ElementsAre("1", "；"));
     EXPECT_EQ(Label("NumSwitch"), "拼音");
     Press("MoreSymbols");
-    EXPECT_THAT(visibleOf({"《", "1", "；"}), ElementsAre("《"));
+    EXPECT_THAT(findVisible({"《", "1", "；"}), ElementsAre("《"));
     Press("^_^");
     EXPECT_EQ(field->TextValue(), "^_^");
 
-    // English: letters, digits with English punctuation, and letters again.
+    // English: from letters to digits with English punctuation, then back to letters.
     Press("Language");
-    EXPECT_THAT(visibleOf({"q", "1", "《", "Comma"}), ElementsAre("q"));
+    EXPECT_THAT(findVisible({"q", "1", "《", "Comma"}), ElementsAre("q"));
     Press("NumSwitch");
-    EXPECT_THAT(visibleOf({"1", ";", "；"}), ElementsAre("1", ";"));
+    EXPECT_THAT(findVisible({"1", ";", "；"}), ElementsAre("1", ";"));
     EXPECT_EQ(Label("NumSwitch"), "ABC");
     Press("NumSwitch");
-    EXPECT_THAT(visibleOf({"q", "1", ";"}), ElementsAre("q"));
+    EXPECT_THAT(findVisible({"q", "1", ";"}), ElementsAre("q"));
 }
 
 /// Fixture in which the pinyin engine can't start, as if its dictionary were damaged. `field` has the focus.
@@ -203,27 +193,31 @@ protected:
     ~WithoutEngineTest() override { Library::session_open = nullptr; }
 };
 
-TEST_F(WithoutEngineTest, OnlyEnglishCanBeTyped) {
-    Type({"h", "CapsLock", "h"});
-    EXPECT_EQ(Label("q"), "Q");
-
-    // The key for the language is grey and has no effect.
+TEST_F(WithoutEngineTest, LanguageKeyIsGreyAndEnglishStaysSelected) {
     Press("Language");
     EXPECT_EQ(Board().GetCurrentInputMethod(), SupportedInputMethod::ENGLISH);
-    EXPECT_EQ(field->TextValue(), "hH");
-    const engine::Colour grey =
-        Key("Language")->Owner().GetComponentBelow<engine::ui::TextGraphic>()->Colour();
-    EXPECT_EQ(grey, NormalColor * 0.7f);
+    Press("h");
+    EXPECT_EQ(field->TextValue(), "h");
 
-    // When the keyboard is shown for a field again, it begins with small letters.
+    const engine::Colour grey = NormalColor * 0.7f;
+    EXPECT_EQ(Key("Language")->Owner().GetComponentBelow<engine::ui::TextGraphic>()->Colour(), grey);
+}
+
+TEST_F(WithoutEngineTest, KeyboardBeginsWithSmallLettersWhenShownAgain) {
+    Type({"h", "CapsLock", "h"});
+    EXPECT_EQ(field->TextValue(), "hH");
+    EXPECT_EQ(Label("q"), "Q");
+
     field->ActivateInputField();
     Board().SetActive(true);
     EXPECT_EQ(Label("q"), "q");
 }
 
 TEST_F(WithoutEngineTest, TextIsCopiedCutAndPasted) {
-    // Pasting makes "abab", and the third letter is deleted.
-    Type({"a", "b", "SelectAll", "Copy", "Right", "Paste", "Left", "Backspace"});
+    Type({"a", "b", "SelectAll", "Copy", "Right", "Paste"});
+    EXPECT_EQ(field->TextValue(), "abab");
+
+    Type({"Left", "Backspace"});
     EXPECT_EQ(field->TextValue(), "abb");
 
     Type({"SelectAll", "Cut"});
@@ -232,37 +226,37 @@ TEST_F(WithoutEngineTest, TextIsCopiedCutAndPasted) {
 }
 
 TEST_F(WithoutEngineTest, KeyboardStandsBelowTheUiAndFacesTheUser) {
-    // `right`: how far the head is turned to the right, in degrees.
+    using engine::Vector3;
     struct Case {
-        engine::Vector3 eyes;
-        float right;
+        Vector3 eyes;
+        float degreesToTheRight;  // how far the user has turned
+        Vector3 keyboard;
     };
-    for (const Case& now : {Case{{0, 1.6f, 0}, 0}, Case{{10, 1.6f, 5}, 90}, Case{{10, 1.6f, 5}, 110},
-                            Case{{10, 1.6f, 5}, 270}}) {
-        engine::Input::Get().SetPose(
-            engine::TrackedNode::Head,
-            engine::TrackedPose{now.eyes, engine::Quaternion::Euler({20, now.right, 0})});
+    for (const Case& each :
+         {Case{{0, 1.6f, 0}, 0, {0, 0.547f, 2.106f}}, Case{{10, 1.6f, 5}, 90, {12.106f, 0.547f, 5}},
+          Case{{10, 1.6f, 5}, 110, {11.979f, 0.547f, 4.28f}},
+          Case{{10, 1.6f, 5}, 270, {7.894f, 0.547f, 5}}}) {
+        SCOPED_TRACE(each.degreesToTheRight);
+        // The user looks down by 20 degrees. That has no effect.
+        const auto rotation = engine::Quaternion::Euler({20, each.degreesToTheRight, 0});
+        engine::Input::Get().SetPose(engine::TrackedNode::Head, engine::TrackedPose{each.eyes, rotation});
         for (int i = 0; i < 2; ++i) app->RunFrame();
         // The first window that opens places the UI and the keyboard.
         Root().CloseAllUI();
         Root().Open(CreateView("Window"));
 
-        const engine::Vector3 keyboard = Board().Transform().Position(), ui = Root().Transform().Position();
-        const engine::Vector3 toKeyboard = keyboard - now.eyes, toUi = ui - now.eyes;
-        // 1 m nearer than the point 1.5 m below the UI, which is 3 m away.
-        EXPECT_NEAR(toKeyboard.Length(), 2.354f, 0.01f);
-        EXPECT_GT(Dot(toKeyboard.Normalised(), Board().Transform().Forward()), 0.999f);
-        // In the same direction as the UI, parallel to it, and lower.
-        EXPECT_GT(Dot(toKeyboard, toUi), 6);
-        EXPECT_NEAR(Dot(Board().Transform().Right(), toUi), 0, 0.01f);
-        EXPECT_LT(keyboard.y, ui.y - 1);
+        const engine::Transform& keyboard = Board().Transform();
+        EXPECT_LT(Distance(keyboard.Position(), each.keyboard), 0.01f);
+        EXPECT_LT(keyboard.Position().y, Root().Transform().Position().y - 1);
+        EXPECT_GT(Dot((each.keyboard - each.eyes).Normalised(), keyboard.Forward()), 0.999f);
+        EXPECT_NEAR(keyboard.Right().y, 0, 0.01f);  // isn't tilted sideways
     }
 }
 
 TEST_F(WithoutEngineTest, SecondKeyboardDestroysItself) {
     const engine::Ref<VRKeyboard> first = VRKeyboard::Instance;
-    const auto prefab = engine::Resources::Load<engine::Template>("mobile/UI/Keyboard");
-    const engine::Ref<SceneObject> second = engine::Instantiate(prefab->Root());
+    const auto keyboard = engine::Resources::Load<engine::Template>("mobile/UI/Keyboard");
+    const engine::Ref<SceneObject> second = engine::Instantiate(keyboard->Root());
     EXPECT_FALSE(second);
     EXPECT_EQ(VRKeyboard::Instance, first);
     EXPECT_THAT(log, Contains(HasSubstr("VRKeyboard already exists.")));

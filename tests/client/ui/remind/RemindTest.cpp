@@ -10,6 +10,7 @@ namespace Telvo::Zuzi::QEL::UI {
 namespace {
 
 using enum RemindWindowType;
+constexpr RemindWindowType UnknownType{9};
 
 /// Fixture for CommonRemindWindow, the dialog for messages and questions. Open() creates it from the shipped
 /// template.
@@ -23,39 +24,44 @@ protected:
         Root().Open(object);
         return *object->GetComponent<CommonRemindWindow>();
     }
-    static bool Shown(const auto& part) { return part->Owner().ActiveInHierarchy(); }
+    static bool IsVisible(const auto& part) { return part->Owner().ActiveInHierarchy(); }
+    static Lines VisibleButtons(const CommonRemindWindow& window) {
+        Lines names;
+        if (IsVisible(window.closeBtn)) names.emplace_back("close");
+        if (IsVisible(window.cancelBtn)) names.emplace_back("cancel");
+        if (IsVisible(window.confirmBtn)) names.emplace_back("confirm");
+        return names;
+    }
 };
 
-TEST_F(Remind, WindowShowsButtonsOfItsType) {
+TEST_F(Remind, WindowShowsButtonsAndMessageOfItsType) {
     const struct {
         RemindWindowType type;
-        bool close, cancel, confirm;
-    } cases[] = {{NoneChoosen, false, false, false},
-                 {OneChoosen, false, false, true},
-                 {TwoChoosen, true, true, true},
-                 {TwoChoosenWithCheckBox, true, true, true},
-                 // An unknown type.
-                 {RemindWindowType{9}, true, false, false}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(engine::ToText(c.type));
+        Lines buttons;
+        bool hasCheckBox = false;
+    } cases[] = {
+        {NoneChoosen, {}},
+        {OneChoosen, {"confirm"}},
+        {TwoChoosen, {"close", "cancel", "confirm"}},
+        {TwoChoosenWithCheckBox, {"close", "cancel", "confirm"}, /*hasCheckBox=*/true},
+        {UnknownType, {"close"}},
+    };
+    for (const auto& [type, buttons, hasCheckBox] : cases) {
+        SCOPED_TRACE(engine::ToText(type));
         CommonRemindWindow& window = Open();
-        // The text for the cancel button is empty, so that button keeps its usual text, "取消".
-        window.Init("标题", "内容", c.type, "", "好的");
+        window.Init("标题", "内容", type, /*cancelTxt=*/"", /*confirmTxt=*/"好的");
         app->RunFrame();
-        EXPECT_EQ(Shown(window.closeBtn), c.close);
-        EXPECT_EQ(Shown(window.cancelBtn), c.cancel);
-        EXPECT_EQ(Shown(window.confirmBtn), c.confirm);
-        EXPECT_EQ(window.cancelBtnTxt->Text() + window.confirmBtnTxt->Text(), "取消好的");
-        // A single button is in the middle.
-        if (c.type == OneChoosen) {
-            EXPECT_EQ(window.confirmBtn->Transform().LocalPosition(), Vector3());
+        EXPECT_EQ(VisibleButtons(window), buttons);
+        EXPECT_EQ(window.cancelBtnTxt->Text(), "取消");  // the usual text
+        EXPECT_EQ(window.confirmBtnTxt->Text(), "好的");
+        if (type == OneChoosen) {
+            EXPECT_EQ(window.confirmBtn->Transform().LocalPosition(), Vector3());  // in the middle
         }
 
-        // With a check box, the message is beside it instead of in its usual place.
-        const bool box = c.type == TwoChoosenWithCheckBox;
-        EXPECT_EQ(window.checkBoxContent->ActiveInHierarchy(), box);
-        EXPECT_EQ(Shown(window.contentTxtmeshpro), !box);
-        if (box) {
+        // The message is beside the check box or, without one, in its usual place.
+        EXPECT_EQ(window.checkBoxContent->ActiveInHierarchy(), hasCheckBox);
+        EXPECT_EQ(IsVisible(window.contentTxtmeshpro), !hasCheckBox);
+        if (hasCheckBox) {
             EXPECT_EQ(window.checkBoxContent->GetComponentBelow<engine::ui::Label>()->Text(), "内容");
         }
         window.Owner().Destroy();
@@ -63,37 +69,34 @@ TEST_F(Remind, WindowShowsButtonsOfItsType) {
     EXPECT_EQ(log, Lines());
 }
 
-TEST_F(Remind, CloseButtonCancelsOnceAfterRepeatedInit) {
+TEST_F(Remind, CloseButtonCancelsOnceEvenAfterRepeatedInit) {
     CommonRemindWindow& window = Open();
-    int cancelled = 0;
-    window.onCancelClick() += [&] { ++cancelled; };
-    for (int i = 0; i < 2; ++i) window.Init("", "", TwoChoosen);
+    int timesCancelled = 0;
+    window.onCancelClick() += [&] { ++timesCancelled; };
+    window.Init("标题", "内容", TwoChoosen);
+    window.Init("标题", "内容", TwoChoosen);
 
     window.closeBtn->Press();
-    EXPECT_EQ(cancelled, 1);
+    EXPECT_EQ(timesCancelled, 1);
 }
 
-TEST_F(Remind, CountdownGoesOnWhileWindowIsHidden) {
+TEST_F(Remind, CountdownGoesOnWhileWindowIsHiddenAndStopsAtZero) {
     CommonRemindWindow& window = Open();
-    window.remainTimeTxt->Owner().SetActive(true);
     const auto shownTime = [&] { return window.remainTimeTxt->Text(); };
-
-    // Hours, minutes and seconds.
-    window.SetTimer(360000);
+    window.SetTimer(100 * 3600);
     EXPECT_EQ(shownTime(), "剩余100:00:00解禁");
-    window.SetTimer(3725);
+    window.SetTimer(3600 + 2 * 60 + 5);
     EXPECT_EQ(shownTime(), "剩余01:02:05解禁");
 
     window.Owner().SetActive(false);
     Run(1.1);
     EXPECT_EQ(shownTime(), "剩余01:02:04解禁");
 
-    // The countdown stops at 0.
     window.SetTimer(1);
     Run(3);
     EXPECT_EQ(shownTime(), "剩余00:00:00解禁");
 
-    // It also ends without an error when the window is destroyed.
+    // A countdown also ends with its window.
     window.SetTimer(5);
     window.Owner().Destroy();
     Run(2);
@@ -102,12 +105,12 @@ TEST_F(Remind, CountdownGoesOnWhileWindowIsHidden) {
 
 TEST_F(Remind, LongMessageScrollsAndButtonsStayOnScreen) {
     std::string text;
-    for (int i = 0; i < 5000; ++i) text += i % 40 == 39 ? "。" : "字";
+    for (int i = 0; i < 1000; ++i) text += "这是一句话。";
     CommonRemindWindow& window = Open();
     window.Init("标题", text, TwoChoosen);
 
-    // The message is transparent until it has its place, at the end of the frame.
-    engine::ui::RichLabel& message = *window.ContentTxtPro();
+    // The message is transparent until it's in the middle. The position is that of its left edge.
+    const engine::ui::RichLabel& message = *window.ContentTxtPro();
     EXPECT_EQ(message.Colour().a, 0);
     for (int i = 0; i < 3; ++i) app->RunFrame();
     EXPECT_EQ(message.Colour(), engine::Colour::White());
@@ -122,12 +125,11 @@ TEST_F(Remind, LongMessageScrollsAndButtonsStayOnScreen) {
         EXPECT_LT(corners[2].y, screen.y);
     }
 
-    // The message is more than two screens high: scrolling to its end moves it up by as much.
-    engine::ui::ScrollView& scroll = *message.Owner().GetComponentAbove<engine::ui::ScrollView>();
-    const float top = message.Transform().Position().y;
-    scroll.SetVerticalPosition(0);
+    // Scroll to the end. The message moves up by more than two screens.
+    const float heightBefore = message.Transform().Position().y;
+    message.Owner().GetComponentAbove<engine::ui::ScrollView>()->SetVerticalPosition(0);
     app->RunFrame();
-    EXPECT_GT(message.Transform().Position().y, top + 2 * screen.y);
+    EXPECT_GT(message.Transform().Position().y, heightBefore + 2 * screen.y);
 }
 
 }  // namespace

@@ -22,8 +22,7 @@ using testing::ElementsAre;
 using enum HeadTopShowType;
 
 /// Fixture with a camera at the origin that looks along the z axis, and with a HeadTopManager, which places
-/// name tags above people. It has the same children as in its template. Names are visible up to a distance of
-/// 20, and are shown at twice their size.
+/// tags above people. It has the same children as in its template.
 class HeadTopTest : public testing::Test {
 protected:
     HeadTopTest() {
@@ -42,7 +41,6 @@ protected:
         canvas->AddComponent<engine::ui::Canvas>();
         SceneObject::Create("NameRoot", canvas, true);
         manager = root->AddComponent<HeadTopManager>();
-        manager->SetInitValue(20, Vector3::One() * 2);
     }
 
     static SceneObject& CreateAt(const char* name, Vector3 position) {
@@ -60,79 +58,83 @@ protected:
 };
 
 TEST_F(HeadTopTest, TagIsShownWhileItsAnchorIsNearAndInView) {
+    manager->SetInitValue(/*MaxShowDistance=*/20, /*MaxDistanceScale=*/{2, 2, 2});
     SceneObject &anchor = CreateAt("anchor", {0, 0, 10}), &tag = CreateAt("tag", {});
     ShowTag(anchor, tag);
-    EXPECT_EQ(tag.Transform().LocalScale(), Vector3::One() * 2);
+    EXPECT_EQ(tag.Transform().LocalScale(), (Vector3{2, 2, 2}));
 
     static constexpr struct {
         Vector3 position;
-        bool shown;
+        bool isShown;
     } Cases[] = {
-        // The greatest distance is 20.
         {{0, 0, 19.9f}, true},
         {{0, 0, 20.1f}, false},
-        // Behind the camera.
-        {{0, 0, -10}, false},
-        // At a distance of 10, the view of the camera is 5.77 high above its middle.
+        {{0, 0, -10}, false},  // behind the camera
+        // At a distance of 10, the camera sees everything up to a height of 5.77.
         {{0, 5.7f, 10}, true},
         {{0, 5.9f, 10}, false},
         {{1, 1, 5}, true},
     };
-    for (const auto& [place, shown] : Cases) {
-        anchor.Transform().SetPosition(place);
+    for (const auto& [position, isShown] : Cases) {
+        anchor.Transform().SetPosition(position);
         app->RunFrame();
-        EXPECT_EQ(tag.ActiveInHierarchy(), shown) << place.x << " " << place.y << " " << place.z;
-        if (!shown) continue;
+        EXPECT_EQ(tag.ActiveInHierarchy(), isShown) << position.x << " " << position.y << " " << position.z;
+        if (!isShown) continue;
         // The tag is at its anchor and turned to the camera.
-        EXPECT_LT(Distance(tag.Transform().Position(), place), 1e-4f);
-        EXPECT_GT(Dot(tag.Transform().Forward(), place.Normalised()), 0.9999f);
+        EXPECT_LT(Distance(tag.Transform().Position(), position), 1e-4f);
+        EXPECT_GT(Dot(tag.Transform().Forward(), position.Normalised()), 0.9999f);
     }
 }
 
-/// Moves its object to the right by 1 in each frame, after all frame callbacks, as the cameras do.
-struct MovesLateInFrame : engine::Component {
-    void OnAfterFrame() override { Transform().SetPosition(Transform().Position() + Vector3{1, 0, 0}); }
-    BOOST_DESCRIBE_CLASS(MovesLateInFrame, (engine::Component), (), (), ())
+/// Moves its object to the right by 1 at the end of each frame, as the cameras do.
+struct MovesRight : engine::Component {
+    void OnAfterFrame() override { Transform().SetPosition(Transform().Position() + Vector3::Right()); }
+    BOOST_DESCRIBE_CLASS(MovesRight, (engine::Component), (), (), ())
 };
 
 TEST_F(HeadTopTest, TagKeepsUpWithMovingCameraAndAnchor) {
     SceneObject &anchor = CreateAt("anchor", {0, 0, 10}), &tag = CreateAt("tag", {});
     ShowTag(anchor, tag);
-    camera->Owner().AddComponent<MovesLateInFrame>();
-    anchor.AddComponent<MovesLateInFrame>();
+    camera->Owner().AddComponent<MovesRight>();
+    anchor.AddComponent<MovesRight>();
 
-    // Both are at x = 3 now. A tag that lags a frame behind would be at 2, and turned to the side.
     for (int i = 0; i < 3; ++i) app->RunFrame();
     EXPECT_EQ(tag.Transform().Position(), (Vector3{3, 0, 10}));
     EXPECT_EQ(tag.Transform().Forward(), Vector3::Forward());
 }
 
-TEST_F(HeadTopTest, FriendMarkStandsBesideTheHeadUntilClosedAsAName) {
-    SceneObject &feet = CreateAt("anchor", {0, 0, 14}), &mark = CreateAt("mark", {}),
-                &other = CreateAt("other", {0, 0, 5});
+TEST_F(HeadTopTest, FriendMarkIsToTheRightOfTheHeadFromBothSides) {
+    // The mark is anchored at the friend's feet.
+    SceneObject &feet = CreateAt("feet", {0, 0, 14}), &mark = CreateAt("mark", {});
     ShowTag(feet, mark, Firend);
-    // This has no effect, since the mark is already shown.
+    app->RunFrame();
+    EXPECT_LT(Distance(mark.Transform().Position(), {0.63f, 1.51f, 14}), 1e-4f);
+
+    camera->Transform().SetPositionAndRotation({0, 0, 28}, engine::Quaternion::Euler({0, 180, 0}));
+    app->RunFrame();
+    EXPECT_LT(Distance(mark.Transform().Position(), {-0.63f, 1.51f, 14}), 1e-4f);
+}
+
+TEST_F(HeadTopTest, FriendMarkIsVisibleUpToADistanceOf15) {
+    SceneObject &feet = CreateAt("feet", {}), &mark = CreateAt("mark", {});
+    ShowTag(feet, mark, Firend);
+    camera->Transform().SetPosition({0, 1.6f, 0});
+    // From 1 m away, the camera sees the head, but not the feet.
+    for (const auto& [distance, isVisible] : {std::pair{1.0f, true}, {14.5f, true}, {15.5f, false}}) {
+        feet.Transform().SetPosition({0, 0, distance});
+        app->RunFrame();
+        EXPECT_EQ(mark.Active(), isVisible) << distance;
+    }
+}
+
+TEST_F(HeadTopTest, FriendMarkStaysAtItsAnchorUntilItIsClosedAsAName) {
+    SceneObject &feet = CreateAt("feet", {0, 0, 14}), &other = CreateAt("other", {0, 0, 5}),
+                &mark = CreateAt("mark", {});
+    ShowTag(feet, mark, Firend);
     ShowTag(other, mark, Name);
     app->RunFrame();
     EXPECT_LT(Distance(mark.Transform().Position(), {0.63f, 1.51f, 14}), 1e-4f);
 
-    // Seen from the other side, the mark is still to the right of the head.
-    camera->Transform().SetPositionAndRotation({0, 0, 28}, engine::Quaternion::Euler({0, 180, 0}));
-    app->RunFrame();
-    EXPECT_LT(Distance(mark.Transform().Position(), {-0.63f, 1.51f, 14}), 1e-4f);
-
-    // From 1 m away, the camera sees the head, but not the feet, where the mark's anchor is.
-    camera->Transform().SetPosition({0, 1.6f, 15});
-    app->RunFrame();
-    EXPECT_TRUE(mark.Active());
-
-    // A friend's mark is visible up to a distance of 15.
-    camera->Transform().SetPositionAndRotation({}, {});
-    feet.Transform().SetPosition({0, 0, 15.5f});
-    app->RunFrame();
-    EXPECT_FALSE(mark.Active());
-
-    // Only Close() with the type Name removes it.
     manager->Close(&mark, Firend);
     EXPECT_EQ(manager->NameDic.Count(), 1u);
     manager->Close(&mark, Name);
@@ -140,21 +142,21 @@ TEST_F(HeadTopTest, FriendMarkStandsBesideTheHeadUntilClosedAsAName) {
 }
 
 TEST_F(HeadTopTest, TagOfDestroyedAnchorIsForgottenAndCanBeShownAgain) {
-    SceneObject &lostAnchor = CreateAt("gone", {0, 0, 5}), &tag = CreateAt("tag", {});
-    SceneObject &anchor = CreateAt("anchor", {0, 0, 5}), &lostTag = CreateAt("gone tag", {});
-    ShowTag(lostAnchor, tag);
-    ShowTag(anchor, lostTag);
+    SceneObject &anchor = CreateAt("anchor", {0, 0, 5}), &destroyedAnchor = CreateAt("anchor 2", {0, 0, 5});
+    SceneObject &tag = CreateAt("tag", {}), &destroyedTag = CreateAt("tag 2", {});
+    ShowTag(destroyedAnchor, tag);
+    ShowTag(anchor, destroyedTag);
     app->RunFrame();
 
-    lostAnchor.Destroy();
-    lostTag.Destroy();
+    destroyedAnchor.Destroy();
+    destroyedTag.Destroy();
     app->RunFrame();
     EXPECT_TRUE(manager->NameDic.Empty());
-    // The manager doesn't hide a tag that it forgets.
-    EXPECT_TRUE(tag.ActiveInHierarchy());
+    EXPECT_TRUE(tag.ActiveInHierarchy());  // forgotten, but not hidden
 
-    // Shown again at another anchor, the tag can be closed, even without a camera.
+    // Tags are closed even without a camera.
     ShowTag(anchor, tag);
+    EXPECT_EQ(manager->NameDic.Count(), 1u);
     camera->Owner().Destroy();
     app->RunFrame();
     manager->CloseAll();
@@ -162,32 +164,34 @@ TEST_F(HeadTopTest, TagOfDestroyedAnchorIsForgottenAndCanBeShownAgain) {
     EXPECT_TRUE(manager->NameDic.Empty());
 }
 
-TEST_F(HeadTopTest, EffectReturnsToItsPoolAfterFiveSeconds) {
+TEST_F(HeadTopTest, EffectReturnsToItsPoolAfterFiveSecondsUnlessItsAnchorIsDestroyed) {
     SceneObject::Create("Pools")->AddComponent<MetaCore::PoolManager>();
-    SceneObject &anchor = CreateAt("anchor", {0, 0, 5}), &lostAnchor = CreateAt("left", {}),
-                &source = CreateAt("source", {});
-    SceneObject *effect = MetaCore::PoolManager::SpawnObject(source),
-                *lostEffect = MetaCore::PoolManager::SpawnObject(source);
+    const auto pools = MetaCore::PoolManager::Instance();
+    SceneObject &anchor = CreateAt("anchor", {0, 0, 5}), &destroyedAnchor = CreateAt("anchor 2", {}),
+                &prefab = CreateAt("prefab", {});
+    SceneObject* effect = MetaCore::PoolManager::SpawnObject(prefab);
+    const engine::Ref<SceneObject> destroyedEffect = MetaCore::PoolManager::SpawnObject(prefab);
     ShowTag(anchor, *effect, Effect);
-    ShowTag(lostAnchor, *lostEffect, Effect);
-    EXPECT_EQ(effect->Transform().Position(), (Vector3{0, 0.4f, 5}));
+    ShowTag(destroyedAnchor, *destroyedEffect, Effect);
+    EXPECT_EQ(effect->Transform().Position(), (Vector3{0, 0.4f, 5}));  // 0.4 m above its anchor
+    EXPECT_EQ(pools->GetUsedCount(prefab), 2);
 
-    // Closing only hides an effect. The other one is destroyed together with its anchor.
     manager->Close(effect, Effect);
     EXPECT_FALSE(effect->Active());
-    lostAnchor.Destroy();
+    destroyedAnchor.Destroy();
     app->RunFrame(4.9);
-    EXPECT_EQ(MetaCore::PoolManager::Instance()->GetUsedCount(source), 1);
-
+    EXPECT_FALSE(destroyedEffect);
+    EXPECT_EQ(pools->GetUsedCount(prefab), 1);
     for (int i = 0; i < 3; ++i) app->RunFrame(0.1);
-    EXPECT_EQ(MetaCore::PoolManager::Instance()->GetUsedCount(source), 0);
+    EXPECT_EQ(pools->GetUsedCount(prefab), 0);
     EXPECT_EQ(effect->Parent(), nullptr);
 }
 
-/// Fixture with a name tag that isn't shown yet. Its letters are 10 wide, and a name may be 100 wide.
+/// Fixture for names. Their letters are 10 wide, and a name may be 100 wide. Names are visible up to a
+/// distance of 100.
 class NameTagTest : public HeadTopTest {
 protected:
-    NameTagTest() : tag(MakeTag()) {}
+    NameTagTest() { manager->SetInitValue(/*MaxShowDistance=*/100, /*MaxDistanceScale=*/Vector3::One()); }
 
     static engine::Ref<NameTag> MakeTag() {
         SceneObject* object = SceneObject::Create("Tag", nullptr, true);
@@ -211,119 +215,124 @@ protected:
         tag->maxNameWidth = 100;
         return tag;
     }
-    static float AlphaOf(const NameTag& shown) {
-        return shown.content->GetComponent<engine::ui::CanvasGroup>()->Alpha();
+    engine::Ref<NameTag> ShowName(const std::string& name, SceneObject& anchor) {
+        const engine::Ref<NameTag> tag = MakeTag();
+        tag->Show(name);
+        ShowTag(anchor, tag->Owner());
+        return tag;
+    }
+    /// Returns 1 if the name is visible, and 0 if it's hidden.
+    static float AlphaOf(const NameTag& name) {
+        return name.content->GetComponent<engine::ui::CanvasGroup>()->Alpha();
+    }
+    /// Returns the height of the letters in pixels, for a screen that is 720 pixels high.
+    float LetterHeightOnScreen(const NameTag& name) const {
+        const float verticalScale = name.nameLabel->Transform().WorldMatrix().m[5];
+        const Vector3 height{0, name.nameLabel->FontSize() * verticalScale, 0};
+        const Vector3 low = camera->WorldToScreenPoint(name.content->Position()),
+                      high = camera->WorldToScreenPoint(name.content->Position() + height);
+        return (high.y - low.y) * 720 / static_cast<float>(camera->PixelHeight());
     }
     /// Runs half a second. That's enough for a name to fade in or out, which takes 0.2 s.
     void WaitForFading() {
         for (int i = 0; i < 10; ++i) app->RunFrame(0.05);
     }
-
-    engine::Ref<NameTag> tag;
 };
 
 TEST_F(NameTagTest, NameIsShortenedToOneLineThatFits) {
-    // `letter`: shown in place of a missing portrait.
     static constexpr struct {
-        const char *name, *shown, *letter;
+        const char *name, *shown, *firstLetter;
     } Cases[] = {{"anna", "anna", "A"},
+                 {"林小满", "林小满", "林"},
+                 {"", "", ""},
                  // Markup is shown as it is.
                  {"<b>x</b>", "<b>x</b>", "<"},
-                 {"林小满", "林小满", "林"},
                  // Line breaks become spaces, and invisible characters are left out.
                  {"a\nb\u202e", "a b", "A"},
-                 {"", "", ""},
                  // Ten letters fit. There's no space in front of the "…".
                  {"abcdefghijkl", "abcdefghi…", "A"},
                  {"abcdefgh ijk", "abcdefgh…", "A"}};
-    for (const auto& [name, shown, letter] : Cases) {
+    const engine::Ref<NameTag> tag = MakeTag();
+    for (const auto& [name, shown, firstLetter] : Cases) {
         tag->Show(name);
         EXPECT_EQ(tag->nameLabel->Text(), shown);
-        EXPECT_EQ(tag->letterLabel->Text(), letter);
+        EXPECT_EQ(tag->letterLabel->Text(), firstLetter);
     }
 }
 
-TEST_F(NameTagTest, NameHasReadableSizeAtAnyDistance) {
-    tag->Show("anna");
+TEST_F(NameTagTest, NameHasReadableSizeAndIsNearItsAnchorAtAnyDistance) {
     SceneObject& anchor = CreateAt("anchor", {});
-    manager->SetInitValue(100, Vector3::One());
-    ShowTag(anchor, tag->Owner());
-
+    const auto name = ShowName("anna", anchor);
     for (const float distance : {0.5f, 2.0f, 5.0f, 20.0f, 80.0f}) {
+        SCOPED_TRACE(distance);
         anchor.Transform().SetPosition({0, 0, distance});
         app->RunFrame();
-
-        // The height of the letters on a screen that is 720 pixels high.
-        const float height = tag->nameLabel->FontSize() * tag->nameLabel->Transform().WorldMatrix().m[5];
-        const Vector3 position = tag->content->Position();
-        const Vector3 low = camera->WorldToScreenPoint(position),
-                      high = camera->WorldToScreenPoint(position + Vector3{0, height, 0});
-        const float pixels = (high.y - low.y) * 720 / static_cast<float>(camera->PixelHeight());
-        EXPECT_GE(pixels, 14) << distance;
-        EXPECT_LE(pixels, 32) << distance;
-
-        // The name is up to 1 m in front of its anchor. Farther away from it, it could come through walls.
-        EXPECT_LT(Distance(position, anchor.Transform().Position()), 1.1f) << distance;
+        EXPECT_GE(LetterHeightOnScreen(*name), 14);
+        EXPECT_LE(LetterHeightOnScreen(*name), 32);
+        EXPECT_LT(Distance(name->content->Position(), anchor.Transform().Position()), 1.1f);
     }
 }
 
-TEST_F(NameTagTest, NameIsHiddenBehindNearerNameOrInFrontOfOwnAvatar) {
-    manager->SetInitValue(100, Vector3::One());
-    tag->Show("anna");
-    SceneObject& anchor = CreateAt("anchor", {0, 0, 10});
-    ShowTag(anchor, tag->Owner());
-    const auto other = MakeTag();
-    other->Show("bob");
-    SceneObject& otherAnchor = CreateAt("nearer", {});
-    ShowTag(otherAnchor, other->Owner());
+TEST_F(NameTagTest, NameIsHiddenWhileANearerOneCoversIt) {
+    SceneObject &anna = CreateAt("Anna", {0, 0, 10}), &bob = CreateAt("Bob", {});
+    const auto annasName = ShowName("anna", anna), bobsName = ShowName("bob", bob);
 
-    // Anna's name, at a distance of 10, is hidden while Bob's is in front of it. It's visible while Bob's is
-    // beside or above it, or behind the camera.
     static constexpr struct {
-        Vector3 position;
-        float alpha;
-    } Cases[] = {{{0, 0, 8}, 0}, {{4, 0, 8}, 1}, {{0.1f, 0, 5}, 0}, {{0, 2, 8}, 1}, {{0, 0, -5}, 1}};
-    for (const auto& [place, expected] : Cases) {
-        otherAnchor.Transform().SetPosition(place);
+        Vector3 bob;
+        float alphaOfAnna;
+    } Cases[] = {
+        // In front of Anna.
+        {{0, 0, 8}, 0},
+        {{0.1f, 0, 5}, 0},
+        // Beside her, above her, and behind the camera.
+        {{4, 0, 8}, 1},
+        {{0, 2, 8}, 1},
+        {{0, 0, -5}, 1},
+    };
+    for (const auto& [position, alphaOfAnna] : Cases) {
+        bob.Transform().SetPosition(position);
         WaitForFading();
-        EXPECT_EQ(AlphaOf(*tag), expected) << place.x << " " << place.y << " " << place.z;
-        EXPECT_EQ(AlphaOf(*other), 1);
+        EXPECT_EQ(AlphaOf(*annasName), alphaOfAnna) << position.x << " " << position.y << " " << position.z;
+        EXPECT_EQ(AlphaOf(*bobsName), 1);
     }
+}
 
-    // A name is also hidden if it would cover the local player's avatar. Bob's name, at a distance of 5, is
-    // first behind the avatar and then in front of it. While it's hidden, it doesn't hide Anna's.
-    otherAnchor.Transform().SetPosition({0, 0, 5});
-    for (const float avatar : {4, 7}) {
-        APPFramework::InputSDK::Player::Instance()->Transform().SetPosition({0, -1, avatar});
-        WaitForFading();
-        EXPECT_EQ(AlphaOf(*other), avatar < 5 ? 1 : 0);
-        EXPECT_EQ(AlphaOf(*tag), avatar < 5 ? 0 : 1);
-    }
+TEST_F(NameTagTest, NameThatWouldCoverTheOwnAvatarIsHiddenAndCoversNoOther) {
+    SceneObject &anna = CreateAt("Anna", {0, 0, 10}), &bob = CreateAt("Bob", {0, 0, 5});
+    const auto annasName = ShowName("anna", anna), bobsName = ShowName("bob", bob);
+    engine::Transform& ownAvatar = APPFramework::InputSDK::Player::Instance()->Transform();
+
+    ownAvatar.SetPosition({0, -1, 4});  // in front of Bob
+    WaitForFading();
+    EXPECT_EQ(AlphaOf(*bobsName), 1);
+    EXPECT_EQ(AlphaOf(*annasName), 0);
+
+    ownAvatar.SetPosition({0, -1, 7});  // behind Bob
+    WaitForFading();
+    EXPECT_EQ(AlphaOf(*bobsName), 0);
+    EXPECT_EQ(AlphaOf(*annasName), 1);
 }
 
 TEST_F(NameTagTest, NameAndMarkAreHiddenWhilePersonIsTransparent) {
     engine::assets::Start(*app);
     engine::physics::Start(*app);
     const auto fader = APPFramework::InputSDK::Player::Instance()->Owner().AddComponent<TransparentControl>();
-    tag->Show("anna");
-    SceneObject &anna = CreateAt("anna", {0, 0, 5}), &bob = CreateAt("bob", {2, 0, 8}),
-                &mark = CreateAt("mark", {});
-    ShowTag(*SceneObject::Create("NameAnchor", &anna), tag->Owner());
-    ShowTag(anna, mark, Firend);
-    const auto other = MakeTag();
-    other->Show("bob");
-    ShowTag(bob, other->Owner());
+    SceneObject &anna = CreateAt("Anna", {0, 0, 5}), &bob = CreateAt("Bob", {2, 0, 8}),
+                &annasMark = CreateAt("mark", {});
+    const auto annasName = ShowName("anna", *SceneObject::Create("Head", &anna));
+    ShowTag(anna, annasMark, Firend);
+    const auto bobsName = ShowName("bob", bob);
 
-    // Anna becomes transparent while she blocks the camera's view. Bob never does.
-    engine::RayHit hit;
-    hit.collider = anna.AddComponent<engine::BoxCollider>().Get();
-    for (const bool isInTheWay : {false, true, false}) {
+    // People become transparent while they are in the way between the camera and the player.
+    engine::RayHit hitOnAnna;
+    hitOnAnna.collider = anna.AddComponent<engine::BoxCollider>().Get();
+    for (const bool isAnnaInTheWay : {false, true, false}) {
         fader->UpdateTransparentObject();
-        if (isInTheWay) fader->UpdateRayCastHit(hit);
+        if (isAnnaInTheWay) fader->UpdateRayCastHit(hitOnAnna);
         WaitForFading();
-        EXPECT_EQ(AlphaOf(*tag), isInTheWay ? 0 : 1);
-        EXPECT_EQ(mark.Active(), !isInTheWay);
-        EXPECT_EQ(AlphaOf(*other), 1);
+        EXPECT_EQ(AlphaOf(*annasName), isAnnaInTheWay ? 0 : 1);
+        EXPECT_EQ(annasMark.Active(), !isAnnaInTheWay);
+        EXPECT_EQ(AlphaOf(*bobsName), 1);
     }
 }
 

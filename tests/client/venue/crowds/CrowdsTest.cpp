@@ -81,6 +81,18 @@ protected:
         engine::Logger::Shared().SetSink(sink);
         return lines;
     }
+    /// Adds a pool with these seats. Each line has the position and the rotation of a seat.
+    static SeatsPool& AddPool(const std::string& seats) {
+        SeatsPool& pool = *SceneObject::Create("Seats")->AddComponent<SeatsPool>();
+        pool.seats = engine::Asset<engine::TextFile>::Make(engine::TextFile{seats});
+        return pool;
+    }
+    /// Returns a template for objects with this name.
+    static engine::Asset<engine::Template> MakeTemplate(const std::string& name) {
+        engine::JsonData object;
+        object["name"] = name;
+        return engine::Asset<engine::Template>::Make(object, "");
+    }
     /// Adds an object with a component that draws people.
     template <typename T>
     T& Add(const char* name) {
@@ -121,13 +133,19 @@ protected:
         RunFramesUntil([&] { return manager->ifInited; });
         RunFrames(FramesUntilUpdated);
     }
-    /// Sends a variable of the venue. Returns how many people are in the block afterwards.
-    int64_t SendVariableAndCountPeople(const std::string& name, const std::string& value) {
+    /// Sends the head counts of all blocks as JSON: {"5":12} means 12 people in block 5.
+    void SendHeadCounts(const std::string& headCounts) {
+        SendVariable("npc.meeting.area_hot_msg", headCounts);
+    }
+    void SendVariable(const std::string& name, const std::string& value) {
         using namespace Telvo::Zuzi::QEL::MetaCore;
         const auto pool = std::make_shared<VarPool>();
-        pool->AllVars[name] = std::make_shared<VarObj>(value, true, true, true);
-        object->Twin()->ReceiveVarPool(pool, 1);
+        pool->AllVars[name] = std::make_shared<VarObj>(value, /*toOwnerClient=*/true, /*toOtherClient=*/true,
+                                                       /*toDb=*/true);
+        object->Twin()->ReceiveVarPool(pool, /*timeStamp=*/1);
         RunFrames(FramesUntilUpdated);
+    }
+    int64_t CountPeople() const {
         return std::ranges::count_if(block->states, [](const animatorStatus& person) {
             return person.curState != HumanState::Empty && person.curState != HumanState::GoOut;
         });
@@ -135,8 +153,6 @@ protected:
 
     /// People change their states every 8 frames: after `animationL` updates, with one update in 4 frames.
     static constexpr int FramesUntilUpdated = 9;
-    /// The variable with the head counts of all blocks.
-    static constexpr auto HeadCounts = "npc.meeting.area_hot_msg";
     SceneObject* venue;
     Telvo::VR::Vask::NetworkObject* object;
     RenderParticlesManager* manager;
@@ -146,26 +162,32 @@ protected:
 
 }  // namespace
 
-TEST_F(Halls, BlockHasAsManyPeopleAsLastValidHeadCounts) {
-    EXPECT_EQ(SendVariableAndCountPeople(HeadCounts, R"({"0":9,"5":12,"60":3})"), 12);
-    EXPECT_EQ(SendVariableAndCountPeople("something.else", "7"), 12);
+TEST_F(Halls, BlockHasAsManyPeopleAsItsLastValidHeadCount) {
+    // The only block that is drawn has the number 5.
+    SendHeadCounts(R"({"0":9,"5":12,"60":3})");
+    EXPECT_EQ(CountPeople(), 12);
+    SendVariable("something.else", "7");
+    EXPECT_EQ(CountPeople(), 12);
 
     // Damaged head counts change nothing, not even for the blocks that could be read.
     engine::Logger::Shared().SetEnabled(false);
-    EXPECT_EQ(SendVariableAndCountPeople(HeadCounts, R"({"5":2,"six":1})"), 12);
-    EXPECT_EQ(SendVariableAndCountPeople(HeadCounts, "hello"), 12);
+    SendHeadCounts(R"({"5":2,"six":1})");
+    EXPECT_EQ(CountPeople(), 12);
+    SendHeadCounts("hello");
+    EXPECT_EQ(CountPeople(), 12);
     engine::Logger::Shared().SetEnabled(true);
 
-    EXPECT_EQ(SendVariableAndCountPeople(HeadCounts, R"({"5":4})"), 4);
-    EXPECT_EQ(receivedVariables, 5);  // each was received once
+    SendHeadCounts(R"({"5":4})");
+    EXPECT_EQ(CountPeople(), 4);
+    EXPECT_EQ(receivedVariables, 5) << "each variable must be received once";
 }
 
-TEST_F(Halls, HallIsFilledFromFirstHeadCountsUntilItIsGone) {
+TEST_F(Halls, HallIsFilledFromTheFirstHeadCountsUntilItIsGone) {
     EXPECT_FALSE(manager->Filled());
-    SendVariableAndCountPeople(HeadCounts, R"({"5":4})");
+    SendHeadCounts(R"({"5":4})");
     EXPECT_TRUE(manager->Filled());
 
-    // The venue's object outlives the hall, but the seats don't.
+    // The venue's object outlives the hall. Activating it again mustn't create new seats.
     block->Owner().Destroy();
     venue->SetActive(false);
     venue->SetActive(true);
@@ -175,53 +197,65 @@ TEST_F(Halls, HallIsFilledFromFirstHeadCountsUntilItIsGone) {
 }
 
 TEST_F(Halls, MessagesStartAndStopWave) {
-    SendVariableAndCountPeople(HeadCounts, R"({"5":4})");
+    SendHeadCounts(R"({"5":4})");
     engine::MessageBus::Get().Post("newconference_playwave");
     EXPECT_TRUE(block->inwaveeffect);
     engine::MessageBus::Get().Post("newconference_stopwave");
     EXPECT_FALSE(block->inwaveeffect);
 }
 
-TEST_F(Crowds, HallIsFilledWithAndWithoutSpriteSheet) {
-    // Fills three blocks, and returns whether their people are drawn.
-    const auto fillHall = [&](const char* name) {
-        std::vector<RenderParticles*> blocks;
+namespace {
+
+/// Fixture for halls of three blocks. The head counts arrive before there are any seats: 7 people in each
+/// block, of whom 3 clap.
+class NewHalls : public Crowds {
+protected:
+    void FillHall() {
         for (int i = 0; i < 3; ++i) {
             blocks.push_back(&Add<RenderParticles>("Block"));
             blocks.back()->groupid = i;
         }
-        auto& manager = *SceneObject::Create(name)->AddComponent<RenderParticlesManager>();
-        // The head counts arrive before there are any seats: in each of the 48 blocks, 7 people, of whom 3
-        // clap.
-        manager.UpdateHeatMap(std::vector<int32_t>(48, 7), std::vector<int32_t>(48, 3));
+        auto& manager = *SceneObject::Create("Hall")->AddComponent<RenderParticlesManager>();
+        constexpr size_t AllBlocks = 48;
+        manager.UpdateHeatMap(std::vector<int32_t>(AllBlocks, 7), std::vector<int32_t>(AllBlocks, 3));
         RunFramesUntil([&] { return manager.Filled(); });
+    }
+    void ExpectPeople() const {
         for (const RenderParticles* block : blocks) {
             EXPECT_EQ(std::ranges::count(block->states, HumanState::Applaud, &animatorStatus::curState), 3);
-            // `vstate` is 1 for everybody who is there, also for those who clap from the start.
+            // `vstate` is 1 for everybody who is there.
             EXPECT_EQ(std::ranges::count(block->states, 1, &animatorStatus::vstate), 7);
         }
-        const bool isDrawn = static_cast<bool>(blocks[0]->GetComponent<engine::Renderer>()->Mesh());
-        for (RenderParticles* block : blocks) block->Owner().Destroy();
-        return isDrawn;
-    };
-    EXPECT_TRUE(fillHall("With sheet"));
+    }
+    bool IsDrawn() const { return static_cast<bool>(blocks[0]->GetComponent<engine::Renderer>()->Mesh()); }
 
-    // Without any content, there's no sprite sheet. That's logged once, not for each block.
-    Write(root + "/content/resources.json", R"({"format":1,"entries":[]})");
-    engine::Settings::Get().content = root + "/content/.";  // another path, so that the list is read again
-    EXPECT_EQ(CallAndTakeErrors([&] { EXPECT_FALSE(fillHall("Without")); }).size(), 1u);
+    std::vector<RenderParticles*> blocks;
+};
+
+}  // namespace
+
+TEST_F(NewHalls, EarlyHeadCountsFillTheHallOnceItHasSeats) {
+    FillHall();
+    ExpectPeople();
+    EXPECT_TRUE(IsDrawn());
+}
+
+TEST_F(NewHalls, PeopleWithoutSpriteSheetAreNotDrawn) {
+    Write(root + "/content/resources.json", R"({"format":1,"entries":[]})");  // no content at all
+    const auto errors = CallAndTakeErrors([&] { FillHall(); });
+    ExpectPeople();
+    EXPECT_FALSE(IsDrawn());
+    EXPECT_EQ(errors.size(), 1u);  // not one for each block
 }
 
 namespace {
 
-/// Each test starts with a stand of five seats. Three of them are at about the player's height, one is higher
-/// and one is lower. Three objects draw the people of one height each. The seats are distributed, and still
-/// free.
+/// Each test starts with a stand of five free seats. Three of them are level with the player, one is above
+/// and one is below. Three objects draw the people of one height each.
 class Stands : public Crowds {
 protected:
     Stands() {
         stSeats seats;
-        // Up to 5 metres above or below the player, a seat is level.
         for (const float height : {0.0f, 5.0f, 5.01f, -6.0f, 1.0f}) {
             seats.seats.push_back({.pos = {0, height, 10}, .dirToCenter = {0, 0, -1}});
             seats.seats.back().posEn = seats.seats.back().posEx = seats.seats.back().pos;
@@ -257,29 +291,30 @@ protected:
 }  // namespace
 
 TEST_F(Stands, SeatsAreDistributedByHeight) {
-    // Three seats are at most 5 metres above or below the player. One is higher, and one is lower.
+    // The seats are at the heights 0, 5, 5.01, -6 and 1. Up to 5 metres above or below the player, they count
+    // as level.
     EXPECT_EQ(level->actualPeopleNum, 3);
     EXPECT_EQ(above->actualPeopleNum, 1);
     EXPECT_EQ(below->actualPeopleNum, 1);
 }
 
 TEST_F(Stands, PeopleOfOneHeightAppearTogetherAndDisappearWithTheirSeats) {
-    manager->regionproc.receiveHeatmap(std::vector<int32_t>{5}, std::vector<int32_t>{0});
+    // A person comes to each of the five seats. Three of them are level with the player.
+    manager->regionproc.receiveHeatmap(std::vector<int32_t>{5}, /*clapping=*/std::vector<int32_t>{0});
     EXPECT_FALSE(manager->Filled());
     RunFramesUntil([&] { return CountSittingOnLevel() > 0; });
     EXPECT_EQ(CountSittingOnLevel(), 3);
+
+    // A person is a square with four corners. They show different points of the sprite sheet.
     const auto mesh = level->GetComponent<engine::Renderer>()->Mesh();
     ASSERT_TRUE(mesh);
-    // Each person has four vertices. Who isn't visible has the same texture position at all of them.
     for (size_t person = 0; person < 3; ++person)
         EXPECT_NE(mesh->Uv()[person * 4], mesh->Uv()[person * 4 + 3]);
 
-    // There's no sprite sheet for the people below the user. The manager must not wait for one.
+    // The people below the player have no sprite sheet. The stand is filled without them.
     RunFramesUntil([&] { return manager->Filled(); });
-    // The bounds are so large that the mesh is always in view.
-    EXPECT_GT(mesh->GetBounds().extents.x, 400);
+    EXPECT_GT(mesh->GetBounds().extents.x, 400) << "the mesh must always be in view";
 
-    // Replace the list of seats by an empty one, while people are sitting.
     manager->regionproc.SetSeats({});
     manager->regionproc.receiveHeatmap({}, {});
     RunFrames(200);
@@ -287,17 +322,18 @@ TEST_F(Stands, PeopleOfOneHeightAppearTogetherAndDisappearWithTheirSeats) {
 }
 
 TEST_F(Stands, ViewDistanceFollowsFromDistanceOfCamera) {
-    for (const auto& [metresFromOrigin, viewDistance] :
+    // Up to 22 metres from the origin, up to 30, up to 36, and farther away. With a view distance of 0,
+    // CodeBook leaves all angles as they are.
+    for (const auto& [cameraDistance, viewDistance] :
          {std::pair{22.0f, 0.0f}, {30.0f, 28.0f}, {36.0f, 20.0f}, {36.5f, 10.0f}}) {
-        manager->SetCameraPos({metresFromOrigin, 0, 0});
+        manager->SetCameraPos({cameraDistance, 0, 0});
         manager->UpdateViewDis();
         EXPECT_EQ(manager->ViewDis, viewDistance);
     }
 }
 
 TEST_F(Crowds, LongWalksEndAtSeatAndAtExit) {
-    // One seat at x = 0. People enter at x = -9 and leave at x = 9. On both ways, the walk cycle is repeated
-    // five times.
+    // The entry is at x = -9, the seat at 0 and the exit at 9. Each walk has several cycles.
     stSeats seats;
     seats.seats.push_back({.pos = {0, 0, 10},
                            .posEn = {-9, 0, 10},
@@ -310,93 +346,113 @@ TEST_F(Crowds, LongWalksEndAtSeatAndAtExit) {
     RenderQuads& quads = Add<RenderQuads>("Level");
     auto& manager = *SceneObject::Create("Stand")->AddComponent<RenderQuadsManager>();
     RunFramesUntil([&] { return manager.ifInited; });
+
     const auto setHeadCount = [&](int32_t heads) {
-        manager.regionproc.receiveHeatmap(std::vector<int32_t>{heads}, std::vector<int32_t>{0});
+        manager.regionproc.receiveHeatmap(std::vector<int32_t>{heads}, /*clapping=*/std::vector<int32_t>{0});
     };
-    // Begin with a free seat. Otherwise, the first person would sit there at once, without a walk.
+    const auto findEndOfWalk = [&](HumanState walk) {
+        const auto isWalking = [&] { return quads.states[0].curState == walk; };
+        RunFramesUntil(isWalking);
+        float lastX = NAN;
+        for (int frame = 0; frame < 10000 && isWalking(); ++frame) {
+            lastX = quads.poses[0].realtimePos.x;
+            app.RunFrame();
+        }
+        return lastX;
+    };
+
+    // The first audience doesn't walk, so begin with a free seat.
     setHeadCount(0);
     RunFramesUntil([&] { return manager.Filled(); });
-
-    // One person comes, then leaves.
-    for (const auto& [heads, walk, endOfWalk] :
-         {std::tuple{1, HumanState::Enter, 0.0f}, {0, HumanState::GoOut, 9.0f}}) {
-        setHeadCount(heads);
-        RunFramesUntil([&] { return quads.states[0].curState == walk; });
-        // Find the last position of the walk.
-        float lastX = 99;
-        RunFramesUntil([&] {
-            if (quads.states[0].curState != walk) return true;
-            lastX = quads.poses[0].realtimePos.x;
-            return false;
-        });
-        EXPECT_NEAR(lastX, endOfWalk, 0.1f);
-    }
+    setHeadCount(1);
+    EXPECT_NEAR(findEndOfWalk(HumanState::Enter), 0, 0.1f);
+    setHeadCount(0);
+    EXPECT_NEAR(findEndOfWalk(HumanState::GoOut), 9, 0.1f);
 }
 
-TEST_F(Crowds, NearSeatsHaveFiguresThatGiveWayToUsers) {
-    // 30 seats in a row, a metre apart. The ten seats that are nearest to the player get a chair and a
-    // figure, a "Fan". All others are only pictures.
-    std::string seats;
-    for (int i = 0; i < 30; ++i) seats += engine::Format("{0},0,0,0,0,0,1\n", i);
-    auto& pool = *SceneObject::Create("Seats")->AddComponent<SeatsPool>();
-    pool.seats = engine::Asset<engine::TextFile>::Make(engine::TextFile{seats});
-    pool.lod1Count = 10;
-    pool.atlasNum = 1;
-    pool.animPrefabs = {
-        engine::Asset<engine::Template>::Make(engine::JsonData::Parse(R"({"name":"Fan"})"), "")};
-    pool.chairPrefab =
-        engine::Asset<engine::Template>::Make(engine::JsonData::Parse(R"({"name":"Chair"})"), "");
-    // Returns how many objects have a name that begins like this.
-    const auto countObjects = [&](const std::string& start) {
+namespace {
+
+/// Each test starts with 30 seats in a row, a metre apart. The player has the first one. The ten nearest
+/// seats, including the player's, have a chair. On the other nine of them sit animated figures, called "Fan".
+/// All farther seats only have pictures.
+class SeatsPoolTest : public Crowds {
+protected:
+    SeatsPoolTest() : pool(AddPool(MakeSeats())) {
+        pool.lod1Count = 10;
+        pool.atlasNum = 1;
+        pool.animPrefabs = {MakeTemplate("Fan")};
+        pool.chairPrefab = MakeTemplate("Chair");
+        SeatPlayer();
+    }
+    static std::string MakeSeats() {
+        std::string seats;
+        for (int i = 0; i < 30; ++i) seats += engine::Format("{0},0,0,0,0,0,1\n", i);
+        return seats;
+    }
+    void SeatPlayer() {
+        pool.PlayerLogin(SeatNumber(1), player);
+        RunFramesUntil([&] { return pool.InitComplete; });
+    }
+    /// Returns how many objects have a name that begins like this.
+    int CountObjects(const std::string& start) const {
         int count = 0;
         for (size_t i = 0; i < pool.Owner().ChildCount(); ++i)
             count += pool.Owner().Child(i).Name().starts_with(start) ? 1 : 0;
         return count;
-    };
-    const engine::Ref<SceneObject> player = SceneObject::Create("Me"), user = SceneObject::Create("Friend"),
-                                   late = SceneObject::Create("Late");
-
-    // Put the player on the first seat. A second call replaces everything that the first one has made.
-    for (int visit = 0; visit < 2; ++visit) {
-        pool.PlayerLogin(SeatNumber(1), player.Get());
-        RunFramesUntil([&] { return pool.InitComplete; });
-        EXPECT_EQ(countObjects("Fan"), 9);  // the player has the tenth seat
-        EXPECT_EQ(countObjects("Chair"), 10);
-        EXPECT_EQ(countObjects("a"), 1);  // the mesh with all pictures from sprite sheet "a"
     }
 
-    // A user can't take the player's seat, but that of a figure.
-    EXPECT_EQ(pool.UserAdd(user.Get(), SeatId(0)), SeatAnswer::Taken);
-    EXPECT_EQ(user->Transform().Position(), engine::Vector3());
-    EXPECT_EQ(pool.UserAdd(user.Get(), SeatNumber(4)), SeatAnswer::Seated);
-    EXPECT_EQ(countObjects("Fan"), 8);
-    EXPECT_EQ(user->Transform().Position().x, 3);  // seat numbers begin with 1, positions with 0
+    SceneObject *player = SceneObject::Create("Player"), *user = SceneObject::Create("User");
+    SeatsPool& pool;
+};
 
-    // The seats from 10 on have pictures, so a user there is hidden.
-    EXPECT_EQ(pool.UserAdd(late.Get(), SeatId(10)), SeatAnswer::TooFar);
-    EXPECT_FALSE(late->Active());
+}  // namespace
 
-    // The user leaves. Their avatar belongs to others, so it isn't destroyed.
+TEST_F(SeatsPoolTest, NearSeatsHaveFiguresAndChairsAndOthersHavePictures) {
+    const auto expectObjects = [&] {
+        EXPECT_EQ(CountObjects("Fan"), 9);
+        EXPECT_EQ(CountObjects("Chair"), 10);
+        EXPECT_EQ(CountObjects("a"), 1);  // one mesh for all pictures from the sprite sheet "a"
+    };
+    expectObjects();
+
+    // Seating the player again replaces everything.
+    SeatPlayer();
+    expectObjects();
+}
+
+TEST_F(SeatsPoolTest, UserReplacesFigureUntilTheSeatIsFreeAgain) {
+    // Seat numbers begin with 1, ids and positions with 0.
+    EXPECT_EQ(pool.UserAdd(user, SeatNumber(4)), SeatAnswer::Seated);
+    EXPECT_EQ(CountObjects("Fan"), 8);
+    EXPECT_EQ(user->Transform().Position().x, 3);
+    EXPECT_EQ(pool.StatusOf(SeatId(3)), SeatStatus::RealPerson);
+
+    const engine::Ref<SceneObject> avatar = user;
     pool.UserDelete(SeatId(3));
-    EXPECT_TRUE(user);
+    EXPECT_TRUE(avatar);  // not destroyed, since it belongs to others
     EXPECT_EQ(pool.StatusOf(SeatId(3)), SeatStatus::None);
 
-    // Freeing the seat of a figure removes the figure.
-    pool.UserDelete(SeatId(4));
-    EXPECT_EQ(countObjects("Fan"), 7);
+    // Free seats get new figures within twenty seconds.
+    pool.UserDelete(SeatId(4));  // removes a figure
+    EXPECT_EQ(CountObjects("Fan"), 7);
+    RunFrames(22, /*seconds=*/1);
+    EXPECT_EQ(CountObjects("Fan"), 9);
+    EXPECT_EQ(CountObjects("Chair"), 10);
+}
 
-    // The player's seat can't be freed, and an unknown one can't be taken. Each is logged.
+TEST_F(SeatsPoolTest, UserCannotTakeOccupiedFarOrUnknownSeat) {
+    EXPECT_EQ(pool.UserAdd(user, SeatId(0)), SeatAnswer::Taken);
+    EXPECT_EQ(user->Transform().Position(), engine::Vector3());
+    EXPECT_EQ(pool.UserAdd(user, SeatId(10)), SeatAnswer::TooFar);
+    EXPECT_FALSE(user->Active());
+
+    // An unknown seat is logged, and so is the attempt to free that of the player.
     const auto errors = CallAndTakeErrors([&] {
+        EXPECT_EQ(pool.UserAdd(user, SeatId(30)), SeatAnswer::NoSeat);
         pool.UserDelete(SeatNumber(1));
-        EXPECT_EQ(pool.UserAdd(late.Get(), SeatId(30)), SeatAnswer::NoSeat);
     });
     EXPECT_EQ(errors.size(), 2u);
     EXPECT_EQ(pool.StatusOf(SeatId(0)), SeatStatus::RealPerson);
-
-    // Within twenty seconds, free seats get new figures.
-    RunFrames(22, /*seconds=*/1);
-    EXPECT_EQ(countObjects("Fan"), 9);
-    EXPECT_EQ(countObjects("Chair"), 10);
 }
 
 TEST(SeatsPool, NumberOfSeatIsReadBackFromItsColour) {
@@ -406,56 +462,53 @@ TEST(SeatsPool, NumberOfSeatIsReadBackFromItsColour) {
 
 TEST_F(Crowds, NeighboursHaveDifferentFigures) {
     // 20 rows with 20 seats each. The seats are 0.6 metres apart, and the rows a metre.
-    auto& pool = *SceneObject::Create("Seats")->AddComponent<SeatsPool>();
     std::string seats;
     for (int i = 0; i < 400; ++i)
         seats += engine::Format("{0},0,{1},0,0,0,1\n", static_cast<float>(i % 20) * 0.6f, i / 20);
-    pool.seats = engine::Asset<engine::TextFile>::Make(engine::TextFile{seats});
+    SeatsPool& pool = AddPool(seats);
     pool.atlasNum = 0;
-    // Ten kinds of figures, whose names are single letters.
-    for (char kind = 'A'; kind < 'A' + 10; ++kind)
-        pool.animPrefabs.push_back(engine::Asset<engine::Template>::Make(
-            engine::JsonData::Parse(std::string(R"({"name":")") + kind + "\"}"), ""));
-    pool.PlayerLogin(SeatNumber(190), SceneObject::Create("Me"));
+    // The names of the figures begin with the letter of their kind.
+    for (const char kind : std::string("ABCDEFGHIJ")) pool.animPrefabs.push_back(MakeTemplate({kind}));
+    pool.PlayerLogin(SeatNumber(190), SceneObject::Create("Player"));
     RunFramesUntil([&] { return pool.InitComplete; });
     ASSERT_EQ(pool.Owner().ChildCount(), 399u);  // all seats but the player's
 
-    // Count the pairs of equal figures that are side by side or behind each other.
-    int equalNeighbours = 0;
     for (size_t i = 0; i < 399; ++i) {
         for (size_t j = 0; j < i; ++j) {
             const SceneObject &one = pool.Owner().Child(i), &other = pool.Owner().Child(j);
-            equalNeighbours += one.Name()[0] == other.Name()[0] &&
-                               Distance(one.Transform().Position(), other.Transform().Position()) < 1.1f;
+            const bool areNeighbours =
+                Distance(one.Transform().Position(), other.Transform().Position()) < 1.1f;
+            if (areNeighbours) {
+                EXPECT_NE(one.Name()[0], other.Name()[0]);
+            }
         }
     }
-    EXPECT_EQ(equalNeighbours, 0);
 }
 
 TEST_F(Crowds, DamagedSpriteSheetsAreLoggedAndLeftOut) {
-    // Only sheet 1 of the second folder is complete. Sheet 0 has no picture, the description of sheet 2 is
-    // empty, and sheet 3 has no description. There is no third folder.
-    const std::string description = R"({"atlas":"b","size":4,"nCol":1,"rect":[1,0,3,4],"position":[0,0,1]})";
+    const std::string description =
+        R"({"atlas":"crowd","size":4,"nCol":1,"rect":[1,0,3,4],"position":[0,0,1]})";
     const std::string small = engine::Texture(4, 4).EncodePng(), large = engine::Texture(8, 8).EncodePng();
+    // A sprite sheet consists of a description and a picture with the same number. Only sheet 1 is complete.
     Ship("atlas2/about0", "json", description);
     Ship("atlas2/about1", "json", description);
-    Ship("atlas2/about2", "json", "{}");
     Ship("atlas2/side1", "texture", large);
+    Ship("atlas2/about2", "json", "{}");
     Ship("atlas2/side2", "texture", small);
     Ship("atlas2/side3", "texture", small);
-    auto& pool = *SceneObject::Create("Seats")->AddComponent<SeatsPool>();
-    pool.seats = engine::Asset<engine::TextFile>::Make("0,0,0,0,0,0,1\n9,0,0,0,0,0,1\n");
-    pool.lod1Count = 1;
-    pool.atlasNum = 3;
+
+    SeatsPool& pool = AddPool("0,0,0,0,0,0,1\n9,0,0,0,0,0,1\n");
+    pool.lod1Count = 1;  // the second seat gets a picture
+    pool.atlasNum = 3;   // there is no folder "atlas3"
     const auto errors = CallAndTakeErrors([&] {
-        pool.PlayerLogin(SeatNumber(1), SceneObject::Create("Me"));
+        pool.PlayerLogin(SeatNumber(1), SceneObject::Create("Player"));
         RunFramesUntil([&] { return pool.InitComplete; });
     });
+    // One for each of the three damaged sheets, and one for the missing folder.
     EXPECT_EQ(errors.size(), 4u) << testing::PrintToString(errors);
 
-    // The complete sheet is used, with the picture that has the same number as its description.
-    const auto crowd = pool.Owner().Find("b");
+    const auto crowd = pool.Owner().Find("crowd");
     ASSERT_TRUE(crowd);
     const auto material = crowd->GetComponent<engine::Renderer>()->SharedMaterial();
-    EXPECT_EQ(material->MainTexture()->Width(), 8);
+    EXPECT_EQ(material->MainTexture()->Width(), 8);  // the large picture
 }

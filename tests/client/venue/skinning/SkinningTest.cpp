@@ -19,16 +19,19 @@ uint16_t ToHalfFloat(float number) {
            static_cast<uint16_t>(exponent <= 0 ? 0 : exponent << 10 | (bits >> 13 & 1023));
 }
 
-/// Returns an animation texture with 20 frames of one bone. The bone stands still, except that it's a metre
-/// to the right in frame 3 and a metre up in frame 9.
+/// Frames of the animation texture in which the only bone is a metre to the right, and a metre up. In all
+/// other frames, it's in its usual place.
+constexpr int RightFrame = 3, UpFrame = 9;
+
+/// Returns an animation texture with 20 frames of one bone.
 std::string MakeAnimationTexture() {
     std::string bytes(16 * 16 * 8, '\0');
     auto* halves = reinterpret_cast<uint16_t*>(bytes.data());
     for (size_t frame = 0; frame < 20; ++frame) {
         for (size_t row = 0; row < 3; ++row) halves[(frame * 3 + row) * 4 + row] = ToHalfFloat(1);
     }
-    halves[3 * 12 + 3] = ToHalfFloat(1);
-    halves[9 * 12 + 7] = ToHalfFloat(1);
+    halves[RightFrame * 12 + 3] = ToHalfFloat(1);
+    halves[UpFrame * 12 + 7] = ToHalfFloat(1);
     return bytes;
 }
 
@@ -88,100 +91,97 @@ protected:
         app.clock.AddTime(seconds);
         app.RunFrame();
     }
-    /// Runs a frame in which animations go on by one frame, since theirs take 0.1 seconds.
-    void RunAnimationFrame() { RunLongFrame(0.11); }
+    /// Lets animations go on by this many frames. Each takes 0.1 seconds.
+    void RunAnimationFrames(int count) {
+        for (int i = 0; i < count; ++i) RunLongFrame(0.11);
+    }
+    /// Returns whether a part is drawn this many metres to the right of the picture's middle, and above it.
+    static bool IsDrawnAt(float right, float up) { return DrawnColour(right / 2, up / 2) != "black"; }
 };
 
 }  // namespace
 
-// The files with the animations contain these hashes.
 TEST(GPUAnimationHash, HashOfNameIsTheSameAsInFiles) {
     EXPECT_EQ(GPUAnimationHash("idle"), 1266176052);
     EXPECT_EQ(GPUAnimationHash("sit_down_2"), -1357347890);
 }
 
 TEST_F(Skinning, ClipIsRepeatedOrStopsAtItsLastFrame) {
-    ECS_GPUAnimator& figure = AddFigure("clips");  // plays "idle", which has the frames 0 to 4
-    EXPECT_TRUE(figure.IsPlaying());
+    // The figure plays "idle", which has the frames 0 to 4, and is repeated.
+    ECS_GPUAnimator& figure = AddFigure("clips");
+    RunAnimationFrames(2);
 
-    // Unknown clips change nothing. There are only clips 0 and 1.
+    // Unknown clips and the same clip don't interrupt it.
     EXPECT_FALSE(figure.Play("dance"));
-    EXPECT_FALSE(figure.Play(2));
-    for (int i = 0; i < 4; ++i) RunAnimationFrame();
+    EXPECT_FALSE(figure.Play(2));  // there are only clips 0 and 1
+    EXPECT_TRUE(figure.Play("idle"));
+    EXPECT_TRUE(figure.IsPlaying());
+    RunAnimationFrames(2);
     EXPECT_EQ(figure.FrameIndex(), 4);
     RunLongFrame(0.05);  // less than a frame of the animation
     EXPECT_EQ(figure.FrameIndex(), 4);
 
-    // Playing the same clip again doesn't restart it. After its last frame, it begins again. The time scale
-    // has no effect.
-    EXPECT_TRUE(figure.Play("idle"));
+    // It goes on even if the game's time stands still.
     app.clock.SetTimeScale(0);
-    RunAnimationFrame();
+    RunAnimationFrames(1);
     EXPECT_EQ(figure.FrameIndex(), 0);
 
-    // This clip has the frames 7 to 9, and is played once. Then the counter is one past the end. That frame
-    // could belong to another clip, so it isn't shown.
+    // This clip has the frames 7 to 9, and is played once.
     EXPECT_TRUE(figure.Play("sit_down_2"));
-    for (int i = 0; i < 5; ++i) RunAnimationFrame();
+    RunAnimationFrames(5);
     EXPECT_FALSE(figure.IsPlaying());
-    EXPECT_EQ(figure.FrameIndex(), 10);
     EXPECT_EQ(figure.ShownFrame(), 9);
+    EXPECT_EQ(figure.FrameIndex(), 10);  // one past the end
 }
 
 TEST_F(Skinning, TwoPartsWithSameMaterialShowDifferentFrames) {
     ECS_GPUAvatar& avatar = *AddFigure("poses").GetComponent<ECS_GPUAvatar>();
     auto square = MakeSquareOnBone();
     auto material = Plain(Red);
-    ECS_GPUSkinMesh& first = AddPart(square, material);
-    ECS_GPUSkinMesh& second = AddPart(square, material);
-    avatar.Attach(first);
-    avatar.Attach(second);
-    for (ECS_GPUSkinMesh* part : {&first, &second}) part->Transform().SetPosition({0, 0, 2});
+    ECS_GPUSkinMesh &first = AddPart(square, material), &second = AddPart(square, material);
+    for (ECS_GPUSkinMesh* part : {&first, &second}) {
+        avatar.Attach(*part);
+        part->Transform().SetPosition({0, 0, 2});
+    }
     avatar.ReplaceAvatarShader();
     material->SetColour("_Emission", Red);
+    first.SetFrameIndex(RightFrame);
+    second.SetFrameIndex(UpFrame);
 
-    // In frame 3, the bone is a metre to the right, and in frame 9 a metre up. At this distance, a metre is
-    // half of the way to the picture's edge.
-    first.SetFrameIndex(3);
-    second.SetFrameIndex(9);
-    const auto expectBothParts = [] {
-        EXPECT_EQ(Seen(0, 0), 'k');  // black: nobody is at the bone's usual place
-        EXPECT_NE(Seen(0.5f, 0), 'k');
-        EXPECT_NE(Seen(0, 0.5f), 'k');
-    };
-    expectBothParts();
-    const std::string drawnTogether = engine::render::TakeScreenshot()->EncodePng();
-
-    // The picture is the same if each part is drawn on its own.
-    engine::render::SetInstancing(false);
-    expectBothParts();
-    const std::string drawnOneByOne = engine::render::TakeScreenshot()->EncodePng();
+    // Draw both parts together, then one by one. The picture must be the same.
+    std::vector<std::string> pictures;
+    for (const bool drawsTogether : {true, false}) {
+        engine::render::SetInstancing(drawsTogether);
+        EXPECT_TRUE(IsDrawnAt(1, 0));
+        EXPECT_TRUE(IsDrawnAt(0, 1));
+        EXPECT_FALSE(IsDrawnAt(0, 0));
+        pictures.push_back(engine::render::TakeScreenshot()->EncodePng());
+    }
     engine::render::SetInstancing(true);
-    EXPECT_EQ(drawnTogether, drawnOneByOne);
+    EXPECT_EQ(pictures[0], pictures[1]);
 }
 
 TEST_F(Skinning, ClipOfPartReplacesFrameOfFigure) {
     ECS_GPUAvatar& avatar = *AddFigure("clips").GetComponent<ECS_GPUAvatar>();
     ECS_GPUSkinMesh& part = AddPart(MakeSquareOnBone(), Plain(Red));
     part.Owner().SetActive(false);
-    // The part has clips of its own: frames 0 to 8, and frame 9, in which the bone is a metre up.
-    const auto player = part.Owner().AddComponent<AniMapPlayer>();
-    player->SetClips({"still", "up"}, {1, 1}, {9, 1}, {0, 0});
-    player->defaultAnimationIdx = -1;
+    // The part has two clips of its own. The second one consists only of `UpFrame`.
+    const auto clips = part.Owner().AddComponent<AniMapPlayer>();
+    clips->SetClips({"still", "up"}, /*lengths=*/{1, 1}, /*frames=*/{UpFrame, 1}, /*wraps=*/{0, 0});
+    clips->defaultAnimationIdx = -1;  // plays none of them yet
     avatar.Attach(part);
     part.Transform().SetPosition({0, 0, 2});
     part.Owner().SetActive(true);
     avatar.ReplaceAvatarShader();
     part.GetComponent<engine::Renderer>()->SharedMaterial()->SetColour("_Emission", Red);
 
-    // Until a clip is played, the figure's frame counts. In frame 3, the bone is a metre to the right.
-    part.SetFrameIndex(3);
-    EXPECT_NE(Seen(0.5f, 0), 'k');
+    part.SetFrameIndex(RightFrame);
+    EXPECT_TRUE(IsDrawnAt(1, 0));
 
-    player->PlayAnimation(1, false);
-    EXPECT_NE(Seen(0, 0.5f), 'k');
-    part.SetFrameIndex(4);
-    EXPECT_NE(Seen(0, 0.5f), 'k');
+    clips->PlayAnimation(/*idx=*/1, /*randomStart=*/false);
+    EXPECT_TRUE(IsDrawnAt(0, 1));
+    part.SetFrameIndex(RightFrame + 1);  // has no effect any more
+    EXPECT_TRUE(IsDrawnAt(0, 1));
 }
 
 TEST_F(Skinning, PartFollowsBoneOfSceneEvenIfAddedLater) {
@@ -192,60 +192,57 @@ TEST_F(Skinning, PartFollowsBoneOfSceneEvenIfAddedLater) {
         "children":[{"name":"Bone","id":"bone","position":[1,0,0]}]})"),
                                 "");
     SceneObject* figure = engine::Instantiate(data.Root());
-    auto material = Plain(Red, "Telvo/GPUAnimation/Sampler");
-    material->SetColour("_Emission", Red);
     figure->SetActive(true);
     RunLongFrame(0.01);
 
+    auto material = Plain(Red, "Telvo/GPUAnimation/Sampler");
+    material->SetColour("_Emission", Red);
     Put(MakeSquareOnBone(), material)->Owner().SetParent(figure);
     RunLongFrame(0.01);
-    EXPECT_EQ(Seen(0, 0), 'k');
-    EXPECT_NE(Seen(0.5f, 0.5f), 'k');  // a metre to the right and a metre up
+    EXPECT_TRUE(IsDrawnAt(1, 1));
+    EXPECT_FALSE(IsDrawnAt(0, 0));
 }
 
 TEST_F(Skinning, MissingOrDamagedAnimationsAreRefused) {
     engine::Logger::Shared().SetEnabled(false);
-    // A texture of 16 x 16 pixels needs more than 9 bytes.
-    EXPECT_FALSE(ECS_GPUAnimatorManager::CreateTexture2D(16, std::string(9, 'x')));
-    // No set of animations has this hash.
-    EXPECT_THROW(ECS_GPUAnimatorManager::Instance()->GetAnimationTexture(7), std::runtime_error);
-    // A figure without animations isn't registered.
-    SceneObject::Create("Nobody")->AddComponent<ECS_GPUAnimator>();
+    const std::string tooShort(9, 'x');
+    EXPECT_FALSE(ECS_GPUAnimatorManager::CreateTexture2D(/*size=*/16, tooShort));
+    constexpr int32_t UnknownHash = 7;
+    EXPECT_THROW(ECS_GPUAnimatorManager::Instance()->GetAnimationTexture(UnknownHash), std::runtime_error);
+    SceneObject::Create("Without animations")->AddComponent<ECS_GPUAnimator>();
     EXPECT_TRUE(ECS_GPUAnimatorManager::Instance()->Animators().empty());
     engine::Logger::Shared().SetEnabled(true);
 }
 
 TEST_F(Skinning, ReleasedRowOfBoneScalesIsUsedAgain) {
+    // The bone scales of each figure are in a row of a texture. Row 0 is for figures without any.
     ECS_GPUAnimatorManager& manager = *ECS_GPUAnimatorManager::Instance();
-    // Row 0 is for all figures without scales of their own.
     EXPECT_EQ(manager.WriteBoneScale({engine::Colour::White()}), 1);
-    EXPECT_EQ(manager.WriteBoneScale({}), 2);
+    EXPECT_EQ(manager.WriteBoneScale({}), 2);  // an empty list also gets a row
     manager.ReleaseBoneScale(1);
     EXPECT_EQ(manager.GetFreeBoneIndex(), 1);
 }
 
-// The levels of detail 1, 2 and 3 begin at 10, 20 and 30 metres. Level 0 is the finest.
 TEST_F(Skinning, LevelOfDetailFollowsDistanceWhileFigureIsInView) {
+    // The levels 1, 2 and 3 begin at 10, 20 and 30 metres from the camera.
     ECS_LodGroupSystem::Instance()->Init(camera, &camera->Transform());
-    const auto addFigureAt = [&](float distance) {
-        ECS_GPUAvatar* figure = AddFigure("far").GetComponent<ECS_GPUAvatar>().Get();
-        figure->Transform().SetPosition({0, 0, distance});
+    const auto addFigureAt = [&](float distance) -> ECS_GPUAvatar& {
+        ECS_GPUAvatar& figure = *AddFigure("figure").GetComponent<ECS_GPUAvatar>();
+        figure.Transform().SetPosition({0, 0, distance});
         return figure;
     };
-    ECS_GPUAvatar* near = addFigureAt(5);
-    ECS_GPUAvatar* middle = addFigureAt(15);
-    ECS_GPUAvatar* far = addFigureAt(45);
+    ECS_GPUAvatar &near = addFigureAt(5), &middle = addFigureAt(15), &far = addFigureAt(45);
     RunLongFrame(0.01);
-    EXPECT_EQ(near->LodLevel(), 0);
-    EXPECT_EQ(middle->LodLevel(), 1);
-    EXPECT_EQ(far->LodLevel(), 3);
+    EXPECT_EQ(near.LodLevel(), 0);
+    EXPECT_EQ(middle.LodLevel(), 1);
+    EXPECT_EQ(far.LodLevel(), 3);
 
-    // The others must get the right levels when one figure is removed. The last one is behind the camera now,
-    // so it keeps its level.
-    near->Owner().Destroy();
-    middle->Transform().SetPosition({0, 0, 25});
-    far->Transform().SetPosition({0, 0, -5});
+    // The others get the right levels when a figure is removed. The last one is behind the camera now, so it
+    // keeps its level.
+    near.Owner().Destroy();
+    middle.Transform().SetPosition({0, 0, 25});
+    far.Transform().SetPosition({0, 0, -5});
     RunLongFrame(0.01);
-    EXPECT_EQ(middle->LodLevel(), 2);
-    EXPECT_EQ(far->LodLevel(), 3);
+    EXPECT_EQ(middle.LodLevel(), 2);
+    EXPECT_EQ(far.LodLevel(), 3);
 }

@@ -41,25 +41,31 @@ protected:
     std::shared_ptr<Session> CollectResults(std::shared_ptr<Session> session) {
         session->OnResult() += [this](const auto& result) {
             EXPECT_NE(result.Data.has_value(), result.Error.has_value());
-            results.push_back(result.Error ? "error " + result.Error->Code + ": " + result.Error->Message
-                                           : Text(*result.Data));
+            results.push_back(result.Error ? Text(*result.Error) : Text(*result.Data));
         };
         return session;
     }
 
-    // The results as text. Speech recognition: "." stands for the end of a sentence, and " end" for the end
-    // of the recognition. Speech synthesis: the number of the piece, which is negative for the last one, and
-    // the sound. Smart chat: the answer, the session's id and the intent, separated by "|".
+    // The results as text, for example "error 7: busy", "error: busy", "hello (sentence ends)", "piece 1:
+    // hi", "last piece 2: ho" or "hi, session 3".
+    static std::string Text(const AIError& error) {
+        return "error" + (error.Code.empty() ? "" : " " + error.Code) + ": " + error.Message;
+    }
     static std::string Text(const AsrResult& result) {
-        return result.Result + (result.EndOfSentence ? "." : "") + (result.EndOfAsr ? " end" : "");
+        return result.Result + (result.EndOfSentence ? " (sentence ends)" : "") +
+               (result.EndOfAsr ? " (recognition ends)" : "");
     }
     static std::string Text(const TtsResult& result) {
-        return engine::ToText(result.Index) + " " + result.Data;
+        // The last piece has a negative number.
+        const std::string piece = "piece " + engine::ToText(std::abs(result.Index)) + ": " + result.Data;
+        return result.Index < 0 ? "last " + piece : piece;
     }
     static std::string Text(const SmartChatResult& result) {
-        if (result.ImageResult)
-            return "picture " + result.ImageResult->Url + " " + result.ImageResult->TaskId;
-        return result.TextResult->Answer + "|" + result.SessionID + "|" + result.Intent.value_or("");
+        if (result.ImageResult) return result.ImageResult->Url + " from task " + result.ImageResult->TaskId;
+        std::string text = result.TextResult->Answer;
+        if (!result.SessionID.empty()) text += ", session " + result.SessionID;
+        if (result.Intent) text += ", " + *result.Intent;
+        return text;
     }
 
     Lines results;

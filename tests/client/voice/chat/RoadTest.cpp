@@ -17,7 +17,8 @@ protected:
         std::string sound;
         session->OnResult() += [&](const AIResult<TtsResult>& result) { sound = result.Data->Data; };
         session->Start();
-        session->Tts(text, {}, 5, 5, 5, TtsFormat::PCM_16K, false);
+        session->Tts(text, {}, /*speed=*/5, /*pitch=*/5, /*volume=*/5, TtsFormat::PCM_16K,
+                     /*streaming=*/false);
         EXPECT_TRUE(Await([&] { return !sound.empty(); }));
         return sound;
     }
@@ -32,14 +33,18 @@ TEST_F(RoadTest, SpokenQuestionIsRecognisedFromARecordingAndWhileItIsSpoken) {
     recording->Start();
     recording->Asr(Bytes(sound), static_cast<int32_t>(sound.size()));
     EXPECT_TRUE(Await([&] { return !results.empty(); }));
-    EXPECT_EQ(std::exchange(results, {}), Lines{question + "."});
+    EXPECT_EQ(std::exchange(results, {}), Lines{question + " (sentence ends)"});
 
+    // This session gets the sound in frames of 10 ms, as the microphone delivers them.
     const auto realtime = CollectResults(Service().NewAsrRealtimeSession());
     realtime->Start();
-    for (size_t i = 0; i < sound.size(); i += 320) realtime->WriteAudioData(Bytes(sound.substr(i, 320)), 320);
+    constexpr int FrameSize = 320;
+    for (size_t i = 0; i < sound.size(); i += FrameSize)
+        realtime->WriteAudioData(Bytes(sound.substr(i, FrameSize)), FrameSize);
     realtime->FinishAudio();
-    EXPECT_TRUE(Await([&] { return !results.empty() && results.back().ends_with(" end"); }));
-    EXPECT_EQ(results.back(), question + ". end");
+    const std::string end = " (recognition ends)";
+    EXPECT_TRUE(Await([&] { return !results.empty() && results.back().ends_with(end); }));
+    EXPECT_EQ(results.back(), question + " (sentence ends)" + end);
 }
 
 TEST_F(RoadTest, QuestionAboutAPlaceIsAnsweredWithTheWayThere) {
@@ -50,14 +55,15 @@ TEST_F(RoadTest, QuestionAboutAPlaceIsAnsweredWithTheWayThere) {
     session->TextChat("Where is the fountain?", {}, "", [&](const std::string& text) { answer = text; });
     EXPECT_TRUE(Await([&] { return !results.empty(); }));
     EXPECT_THAT(answer, testing::HasSubstr("fountain"));
-    EXPECT_THAT(results[0], testing::StartsWith(answer + "|"));
+
+    // The destination follows the answer.
+    EXPECT_THAT(results[0], testing::StartsWith(answer + ", "));
     EXPECT_THAT(results[0], testing::HasSubstr(R"({"type":"NAV","destination":")"));
 }
 
 TEST_F(RoadTest, SpokenSentenceMovesTheJawAndEndsWithAClosedMouth) {
     Deployment deployment;
-    // Only the host and the port, without "https://"
-    deployment.lipSyncHost = server.SecureUrl("").substr(8);
+    deployment.lipSyncHost = server.SecureUrl("").substr(std::string("https://").size());
     deployment.lipSyncAppId = keys.lipSyncAppId;
     deployment.lipSyncAppKey = keys.lipSyncAppKey;
     const auto lips = std::make_shared<LOM::Moxel::WebSocketOfVTA>(deployment);
@@ -65,17 +71,15 @@ TEST_F(RoadTest, SpokenSentenceMovesTheJawAndEndsWithAClosedMouth) {
     lips->Send("Hello, my friend.", LOM::Ivra::GenderType::Female, [&](const auto& all) { sentence = all; });
     ASSERT_TRUE(Await([&] { return sentence != nullptr; }));
 
-    // The faces take as long as the sound.
-    EXPECT_NEAR(sentence->AudioClipMV->Length(), static_cast<double>(sentence->Length()) * sentence->BsGap,
-                0.05);
-    const auto jawOf = [](const LOM::Moxel::BlendShapesData::Face& face) {
-        for (const auto& [shape, weight] : face) {
-            if (shape == LOM::Ivra::BlendShapeName::JawOpen) return weight;
-        }
-        return 0.0f;
-    };
+    const double secondsOfAnimation = static_cast<double>(sentence->Length()) * sentence->BsGap;
+    EXPECT_NEAR(sentence->AudioClipMV->Length(), secondsOfAnimation, 0.05);
+    // How far the jaw is open in each frame, from 0 to 1.
     std::vector<float> jaws;
-    std::ranges::transform(sentence->BsValues, std::back_inserter(jaws), jawOf);
+    for (const auto& face : sentence->BsValues) {
+        jaws.push_back(0);
+        for (const auto& [shape, weight] : face)
+            if (shape == LOM::Ivra::BlendShapeName::JawOpen) jaws.back() = weight;
+    }
     EXPECT_GT(std::ranges::max(jaws), 0.2f);
     EXPECT_LT(jaws.back(), 0.05f);
 }

@@ -1,4 +1,5 @@
 #include "client/voice/chat/ASRHelper.h"
+#include "client/voice/chat/TtsHandler.h"
 #include "engine/base/Crypto.h"
 #include "tests/client/voice/chat/ChatTest.h"
 
@@ -18,111 +19,108 @@ using Bytes = std::vector<uint8_t>;
 /// the error texts, so each kind of session must keep its own ones.
 class SpeechTest : public ChatTest {
 protected:
-    /// Makes the server return the requested text itself as the audio. Only the text "b" gets an error.
+    /// Makes the server return the requested text itself as the audio. Only the text "fail" gets an error.
     void AnswerWithTheTextAsSound() {
         server.Route("POST", TtsPath, [this](const Request& request, Reply reply) {
             EXPECT_EQ(request.Header("Response-Type"), "sync");
             bodies.push_back(request.body);
             const std::string text = engine::JsonData::Parse(request.body).At("text").AsText();
-            reply.Send(text == "b" ? R"({"error_code":"err1","error_msg":"no"})"
-                                   : R"({"error_code":"suc0000","data":{"audio":")" + engine::ToBase64(text) +
-                                         R"("}})");
+            reply.Send(text == "fail" ? R"({"error_code":"err1","error_msg":"no"})"
+                                      : R"({"error_code":"suc0000","data":{"audio":")" +
+                                            engine::ToBase64(text) + R"("}})");
         });
     }
+    /// Requests the sound of a text as a stream, in pieces.
+    static void Speak(ITtsSession& session, const std::string& text) {
+        session.Tts(text, {}, /*speed=*/5, /*pitch=*/5, /*volume=*/5, TtsFormat::WAV, /*streaming=*/true);
+    }
+    static void SpeakWithoutStream(ITtsSession& session, const std::string& text) {
+        session.Tts(text, {}, /*speed=*/5, /*pitch=*/5, /*volume=*/5, TtsFormat::WAV, /*streaming=*/false);
+    }
+
     /// The bodies of all requests for speech synthesis.
     Lines bodies;
 };
 
-TEST_F(SpeechTest, SynthesisRefusesCallsBeforeTheStartAndAfterTheStop) {
+TEST_F(SpeechTest, SynthesisRefusesCallsThatDoNotFitItsState) {
     const auto session = CollectResults(Service().NewTtsSession());
-    const auto speak = [&] { session->Tts("", {}, 5, 5, 5, TtsFormat::WAV, true); };
-
-    // The session hasn't been started.
     session->Stop();
-    speak();
-    EXPECT_EQ(std::exchange(results, {}), Lines{"error : Tts failed, not stopped"});
+    Speak(*session, "hi");
+    EXPECT_EQ(std::exchange(results, {}), Lines{"error: Tts failed, not stopped"});
     EXPECT_THAT(log, testing::HasSubstr("TtsSession has not started, ignore Stop"));
 
-    // While it's running, an empty text gives an empty last piece.
     session->Start();
     session->Start();
-    speak();
     session->CancelTts();
-    EXPECT_EQ(std::exchange(results, {}), Lines{"-1 "});
     EXPECT_THAT(log, testing::HasSubstr("TtsSession has already started, ignore Start"));
     EXPECT_THAT(log, testing::HasSubstr("TtsSession previous tts not running, ignore CancelTts"));
 
-    // It has been stopped, and can't be started again.
     session->Stop();
     session->Stop();
-    speak();
+    Speak(*session, "hi");
     session->Start();
-    EXPECT_EQ(results,
-              (Lines{"error : Tts failed, already stopped", "error : Start failed, already stopped"}));
+    EXPECT_EQ(results, (Lines{"error: Tts failed, already stopped", "error: Start failed, already stopped"}));
     EXPECT_THAT(log, testing::HasSubstr("TtsSession has already stopped, ignore Stop"));
 }
 
-TEST_F(SpeechTest, RecognitionOfRecordingsRefusesInvalidCalls) {
-    const auto session = CollectResults(Service().NewAsrStandardSession());
-    session->Asr({}, 0);
-    EXPECT_EQ(std::exchange(results, {}), Lines{"error : Asr failed, not started"});
+TEST_F(SpeechTest, RecognitionRefusesCallsBeforeTheStartAndAfterTheStop) {
+    const auto recording = CollectResults(Service().NewAsrStandardSession());
+    recording->Asr({}, /*len=*/0);
+    EXPECT_EQ(std::exchange(results, {}), Lines{"error: Asr failed, not started"});
     EXPECT_THAT(log, testing::HasSubstr("AsrStandardSession not started, ignore Asr"));
+    recording->Start();
+    recording->Stop();
+    recording->Start();
+    EXPECT_EQ(std::exchange(results, {}), Lines{"error: Started failed, already stopped"});
 
-    session->Start();
-    session->Asr(Bytes(4), 5);
-    EXPECT_EQ(std::exchange(results, {}),
-              Lines{"error : Asr failed, the data is shorter than the given length"});
-
-    session->Stop();
-    session->Start();
-    EXPECT_EQ(results, Lines{"error : Started failed, already stopped"});
-}
-
-TEST_F(SpeechTest, RealtimeRecognitionRefusesSoundBeforeTheStart) {
-    const auto session = CollectResults(Service().NewAsrRealtimeSession());
-    session->WriteAudioData({}, 0);
-    session->FinishAudio();
-    EXPECT_EQ(results, (Lines{"error : WriteAudioData failed, not started",
-                              "error : FinishAudio failed, not started"}));
+    const auto realtime = CollectResults(Service().NewAsrRealtimeSession());
+    realtime->WriteAudioData({}, /*len=*/0);
+    realtime->FinishAudio();
+    EXPECT_EQ(results,
+              (Lines{"error: WriteAudioData failed, not started", "error: FinishAudio failed, not started"}));
 }
 
 TEST_F(SpeechTest, SmartChatRefusesToStartWithoutASkill) {
     const auto session = CollectResults(Service().NewSmartChatSession());
     session->Start();
-    EXPECT_EQ(results, Lines{"error : Start failed, SkillId empty"});
+    EXPECT_EQ(results, Lines{"error: Start failed, SkillId empty"});
     EXPECT_THAT(log, testing::HasSubstr("SmartChatSession SkillId is empty, ignore Start"));
 }
 
-TEST_F(SpeechTest, StreamedTextIsSplitAtChinesePunctuation) {
+TEST_F(SpeechTest, OnlyStreamedTextIsSplitAtChinesePunctuation) {
     AnswerWithTheTextAsSound();
     const auto session = CollectResults(Service().NewTtsSession());
     session->Start();
-    // A text without words gives an empty last piece, and is over at once. So the next one isn't refused. The
-    // server returns an error for "b", so that piece is silent.
-    session->Tts("。", {}, 5, 5, 5, TtsFormat::WAV, /*streaming=*/true);
-    session->Tts("a, a. ，b。 c\u3000！", TtsPronouncer::Voice106, 5, 6, 7, TtsFormat::PCM_16K,
-                 /*streaming=*/true);
-    EXPECT_EQ(TakeResults(4), (Lines{"-1 ", "1 a, a.", "2 ", "-3 c"}));
+    // The server returns the text itself as the sound, but an error for "fail".
+    session->Tts("a, a. ，fail。 c\u3000！", TtsPronouncer::Voice106, /*speed=*/5, /*pitch=*/6, /*volume=*/7,
+                 TtsFormat::PCM_16K, /*streaming=*/true);
+    EXPECT_EQ(TakeResults(3), (Lines{"piece 1: a, a.", "piece 2: ", "last piece 3: c"}));
     EXPECT_EQ(bodies[0], R"({"text":"a, a.","voice":106,"format":"pcm-16k","speed":5,"pitch":6,"volume":7})");
 
-    // Any other text is spoken in one piece.
-    constexpr auto UnknownFormat = TtsFormat(9);
-    session->Tts("a。a", {}, 5, 5, 5, UnknownFormat, /*streaming=*/false);
-    EXPECT_EQ(TakeResults(), Lines{"-1 a。a"});
-    EXPECT_THAT(bodies.back(), testing::HasSubstr(R"("format":"")"));
+    SpeakWithoutStream(*session, "a。a");
+    EXPECT_EQ(TakeResults(), Lines{"last piece 1: a。a"});
+
+    // A text without words is over at once, so the next one isn't refused.
+    Speak(*session, "");
+    Speak(*session, "。");
+    EXPECT_EQ(results, (Lines{"last piece 1: ", "last piece 1: "}));
+}
+
+TEST(TtsHandler, UnknownFormatHasNoName) {
+    EXPECT_STREQ(AIChat::Core::TtsHandler::GetFormatString(TtsFormat(9)), "");
 }
 
 TEST_F(SpeechTest, NewTextIsRefusedUntilAllPiecesAreSpoken) {
     AnswerWithTheTextAsSound();
     const auto session = Service().NewTtsSession();
-    const auto speak = [&] { session->Tts("a。b。c", {}, 5, 5, 5, TtsFormat::WAV, true); };
-    // This listener calls speak() again after each result, even after an error.
-    session->OnResult() += [&](const auto&) { speak(); };
+    // This listener requests another text after each result, even after an error.
+    session->OnResult() += [&](const auto&) { Speak(*session, "new"); };
     CollectResults(session);
     session->Start();
-    speak();
-    const std::string refused = "error : Tts failed, previous not finished";
-    EXPECT_EQ(TakeResults(6), (Lines{refused, "1 a", refused, "2 ", refused, "-3 c"}));
+    Speak(*session, "a。fail。c");
+    const std::string refused = "error: Tts failed, previous not finished";
+    EXPECT_EQ(TakeResults(6),
+              (Lines{refused, "piece 1: a", refused, "piece 2: ", refused, "last piece 3: c"}));
 }
 
 TEST_F(SpeechTest, ListenerCanCancelTheRemainingPieces) {
@@ -133,26 +131,29 @@ TEST_F(SpeechTest, ListenerCanCancelTheRemainingPieces) {
         session->CancelTts();
     };
     session->Start();
-    session->Tts("a。b。c", {}, 5, 5, 5, TtsFormat::WAV, true);
+    Speak(*session, "a。b。c");
     EXPECT_EQ(TakeResults(), Lines{"a"});
 }
 
 TEST_F(SpeechTest, RecordingGivesItsTextOrAnError) {
-    // The response of the service, and the result
     const std::pair<const char*, const char*> cases[] = {
-        {R"({"error_code":"suc0000","data":{"result":"four"}})", "four."},
-        {R"({"error_code":"suc0000","data":{"result":""}})", "error : "},
+        {R"({"error_code":"suc0000","data":{"result":"hello"}})", "hello (sentence ends)"},
+        {R"({"error_code":"suc0000","data":{"result":""}})", "error: "},
         {R"({"error_code":"err2","error_msg":"deaf"})", "error err2: deaf"},
     };
     const auto session = CollectResults(Service().NewAsrStandardSession());
     session->Start();
-    for (const auto& [body, result] : cases) {
-        Answer(AsrPath, body);
-        session->Asr(Bytes{1, 2, 3, 4}, 3);
+    const Bytes recording = {1, 2, 3, 4};
+    for (const auto& [response, result] : cases) {
+        Answer(AsrPath, response);
+        session->Asr(recording, /*len=*/3);
         EXPECT_EQ(TakeResults(), Lines{result});
     }
     // Only the first three bytes are sent, in Base64.
     EXPECT_EQ(server.Requests().back().body, R"({"format":"pcm","rate":16000,"len":3,"speech":"AQID"})");
+
+    session->Asr(recording, /*len=*/5);
+    EXPECT_EQ(results, Lines{"error: Asr failed, the data is shorter than the given length"});
 }
 
 // ---- Recognition while the user speaks
@@ -166,13 +167,14 @@ protected:
             EXPECT_NE(opening.Header("X-Qor-Signature"), "");
             socket.OnMessage([this, socket](const std::string& message, bool binary) {
                 std::lock_guard lock(mutex);
-                received.push_back(binary ? engine::ToText(message.size()) + message.back() : message);
+                received.push_back(binary ? engine::Format("{0} bytes, the last one is {1}", message.size(),
+                                                           static_cast<int>(message.back()))
+                                          : message);
                 if (onMessage) onMessage(socket, message);
             });
         });
     }
-    /// Returns what the service has received. Sound is noted as its size and its last byte, for example
-    /// "5120a".
+    /// Returns what the service has received. Sound is only described: "5120 bytes, the last one is 0".
     Lines ServerMessages() {
         std::lock_guard lock(mutex);
         return received;
@@ -180,7 +182,7 @@ protected:
     /// A response to the client's first message. The service sends nothing more.
     static void SendFirstGuess(const Socket& socket, const std::string& message) {
         if (message.find("START") != message.npos)
-            socket.SendText(R"({"type":"MID_TEXT","err_no":0,"result":"half"})");
+            socket.SendText(R"({"type":"MID_TEXT","err_no":0,"result":"hel"})");
     }
     std::shared_ptr<IAsrRealtimeSession> Start() {
         const auto session = CollectResults(Service().NewAsrRealtimeSession());
@@ -196,42 +198,46 @@ protected:
 
 TEST_F(RealtimeTest, TextGrowsWhileTheUserSpeaks) {
     onMessage = [](const Socket& socket, const std::string& message) {
-        if (message.find("START") != message.npos) {
-            for (const char* text : {// A first guess
-                                     R"({"type":"MID_TEXT","result":"ab"})",
-                                     // Messages that the client must ignore: an error, and one without JSON
-                                     R"({"type":"FIN_TEXT","err_no":1,"result":"no"})", "nonsense",
-                                     // The whole first sentence, and a first guess for the second one
-                                     R"({"type":"FIN_TEXT","err_no":0,"result":"abc"})",
-                                     R"({"type":"MID_TEXT","err_no":0,"result":"x"})"})
-                socket.SendText(text);
-        } else if (message.find("FINISH") != message.npos) {
-            socket.Close();
-        }
+        const bool isFirst = message.find("START") != message.npos;
+        if (!isFirst) return socket.Close();
+        // "MID_TEXT" is a guess for the current sentence, and "FIN_TEXT" its final text.
+        for (const char* text : {R"({"type":"MID_TEXT","result":"hel"})",
+                                 // The client must ignore these two.
+                                 R"({"type":"FIN_TEXT","err_no":1,"result":"no"})", "nonsense",
+                                 R"({"type":"FIN_TEXT","err_no":0,"result":"hello,"})",
+                                 R"({"type":"MID_TEXT","err_no":0,"result":" wor"})"})
+            socket.SendText(text);
     };
     const auto session = Start();
-    session->WriteAudioData(Bytes(5121, 'a'), 5121);
-    EXPECT_EQ(TakeResults(3), (Lines{"ab", "abc.", "abcx"}));
-
+    EXPECT_EQ(TakeResults(3), (Lines{"hel", "hello, (sentence ends)", "hello, wor"}));
     session->FinishAudio();
-    EXPECT_EQ(TakeResults(), Lines{"abcx end"});
-    EXPECT_THAT(ServerMessages()[0], testing::HasSubstr(R"("dev_pid":15372,"lm_id":1234,"cuid":")"));
-    // Sound is sent in frames of 5120 bytes. The last one is filled up with zeros.
-    EXPECT_THAT(std::vector(received.begin() + 1, received.end()),
-                testing::ElementsAre("5120a", std::string("5120\0", 5), R"({"type":"FINISH"})"));
+    EXPECT_EQ(TakeResults(), Lines{"hello, wor (recognition ends)"});
+}
+
+TEST_F(RealtimeTest, SoundIsSentInFramesOf5120Bytes) {
+    const auto session = Start();
+    session->WriteAudioData(Bytes(5121, 7), /*len=*/5121);
+    session->FinishAudio();
+    ASSERT_TRUE(Await([&] { return ServerMessages().size() == 4; }));
+
+    // The last frame is filled up with zeros. Start() has chosen the language model 1234.
+    EXPECT_THAT(ServerMessages(),
+                testing::ElementsAre(testing::HasSubstr(R"("dev_pid":15372,"lm_id":1234,"cuid":")"),
+                                     "5120 bytes, the last one is 7", "5120 bytes, the last one is 0",
+                                     R"({"type":"FINISH"})"));
 }
 
 TEST_F(RealtimeTest, RecognitionEndsEvenIfTheServiceNeverCloses) {
     onMessage = SendFirstGuess;
     const auto session = Start();
     session->FinishAudio();
-    EXPECT_EQ(TakeResults(2), (Lines{"half", "half end"}));
+    EXPECT_EQ(TakeResults(2), (Lines{"hel", "hel (recognition ends)"}));
 }
 
 TEST_F(RealtimeTest, StoppedSessionCancelsTheRecognitionAndReportsNothing) {
     onMessage = SendFirstGuess;
     const auto session = Start();
-    EXPECT_EQ(TakeResults(), Lines{"half"});
+    EXPECT_EQ(TakeResults(), Lines{"hel"});
     session->Stop();
     EXPECT_TRUE(AwaitLong([&] { return ServerMessages().back() == R"({"type":"CANCEL"})"; }));
     EXPECT_EQ(results, Lines{});
@@ -240,116 +246,123 @@ TEST_F(RealtimeTest, StoppedSessionCancelsTheRecognitionAndReportsNothing) {
 TEST_F(RealtimeTest, RefusedConnectionGivesAnErrorAndTheEnd) {
     server.AddFault(RealtimePath, {.status = 500});
     const auto session = Start();
-    EXPECT_THAT(TakeResults(2), testing::ElementsAre(testing::StartsWith("error : "), ". end"));
+    EXPECT_THAT(TakeResults(2),
+                testing::ElementsAre(testing::StartsWith("error: "), " (sentence ends) (recognition ends)"));
 }
 
 // ---- Push to talk
 
 /// A microphone whose samples all have the same level, which tests can change.
-struct Speaker : engine::MicrophoneDevice {
-    std::string Name() const override { return "Speaker"; }
+struct SteadyMicrophone : engine::MicrophoneDevice {
+    std::string Name() const override { return "Microphone"; }
     bool Begin(int) override { return isOpen = true; }
     void End() override { isOpen = false; }
     void Read(double seconds, std::vector<float>& samples) override {
         samples.insert(samples.end(), static_cast<size_t>(seconds * 48000 + 0.5), level);
     }
-    float level = 0;
+    /// Level of the samples, from 0 to 1. 0.04 is spoken quietly: a volume of 4, where 3 is the least that
+    /// counts as speech.
+    static constexpr float Silence = 0, QuietSpeech = 0.04f, LoudSpeech = 1;
+    float level = Silence;
     bool isOpen = false;
 };
 
-/// Fixture with a silent microphone and a service that recognises the text "472915" in each recording.
+/// Fixture with a silent microphone, and a service that recognises "open sesame" in each recording. This text
+/// may not be logged.
 class ASRHelperTest : public SpeechTest {
 protected:
     ASRHelperTest() {
         app.AddStep(engine::FrameMoment::Devices,
                     [this] { engine::Microphone::Update(app.clock.UnscaledFrameTime()); });
-        engine::Microphone::SetDevices({speaker});
-        Answer(AsrPath, R"({"error_code":"suc0000","data":{"result":"472915"}})");
+        engine::Microphone::SetDevices({microphone});
+        Answer(AsrPath, R"({"error_code":"suc0000","data":{"result":"open sesame"}})");
+        secrets.emplace_back("open sesame");
     }
     ~ASRHelperTest() override { engine::Microphone::SetDevices({}); }
 
-    /// Starts a recording that ends after three seconds without speech, or half a second after the user has
-    /// spoken. Speech is at least as loud as 3. The result begins with `name`, and then tells whether the
-    /// recording has succeeded.
-    void Record(const char* name) {
-        MetaCore::ASRHelper::Instance()->ASRStartRecord(
-            [this, name](bool ok, const std::string& message, const std::string& text) {
-                results.push_back(engine::Format("{0} {1} {2} {3}", name, ok, message, text));
-            },
-            3, 3, 0.5f);
+    /// Starts a recording for `window`. It ends after three seconds without speech, or half a second after
+    /// the user has spoken. Its result becomes a line in `results`, which begins with `name`.
+    void Record(const std::string& name) {
+        const auto addLine = [this, name](bool ok, const std::string& message, const std::string& text) {
+            results.push_back(name + (ok ? " succeeded: " : " failed: ") + message);
+            if (!text.empty()) results.back() += " " + text;
+        };
+        MetaCore::ASRHelper::Instance()->ASRStartRecord({window, addLine}, /*normVolume=*/3,
+                                                        /*normVolumeTime=*/3, /*endTime=*/0.5f);
+    }
+    /// Returns the line of a recording whose text was recognised.
+    static std::string Recognised(const std::string& name) {
+        return name + " succeeded: success. open sesame";
     }
     /// Waits for the next request. Returns how many seconds of sound it contains.
     double AwaitSentSeconds() {
         const size_t requests = server.Requests().size();
         EXPECT_TRUE(AwaitLong([&] { return server.Requests().size() > requests; }));
-        return engine::JsonData::Parse(server.Requests().back().body).At("len").AsInt() / 32000.0;
+        constexpr double BytesPerSecond = 32000;
+        return engine::JsonData::Parse(server.Requests().back().body).At("len").AsInt() / BytesPerSecond;
     }
 
-    std::shared_ptr<Speaker> speaker = std::make_shared<Speaker>();
+    std::shared_ptr<SteadyMicrophone> microphone = std::make_shared<SteadyMicrophone>();
+    engine::SceneObject* window = engine::SceneObject::Create("Window");
 };
 
 TEST_F(ASRHelperTest, RecordingEndsAfterThreeSecondsOfSilence) {
     Record("silent");
     EXPECT_NEAR(AwaitSentSeconds(), 3, 0.3);
-    EXPECT_EQ(TakeResults(), Lines{"silent True success. 472915"});
-    EXPECT_THAT(log + serverLog, testing::Not(testing::HasSubstr("472915"))) << "the text must not be logged";
+    EXPECT_EQ(TakeResults(), Lines{Recognised("silent")});
 }
 
 TEST_F(ASRHelperTest, RecordingEndsHalfASecondAfterTheUserHasSpoken) {
-    Record("speaks");
-    speaker->level = 0.04f;
+    // The user speaks for five seconds.
+    Record("spoken");
+    microphone->level = SteadyMicrophone::QuietSpeech;
     for (int i = 0; i < 50; ++i) app.RunFrame(0.1);
     EXPECT_EQ(results, Lines{}) << "the recording must go on while the user speaks";
-    speaker->level = 0;
-    // Five seconds of speech and half a second of silence
-    EXPECT_NEAR(AwaitSentSeconds(), 5.5, 0.3);
-
-    // The next recording begins before the first result has arrived.
-    Record("next");
-    EXPECT_EQ(TakeResults(2), (Lines{"speaks True success. 472915", "next True success. 472915"}));
+    microphone->level = SteadyMicrophone::Silence;
+    EXPECT_NEAR(AwaitSentSeconds(), 5 + 0.5, 0.3);
+    EXPECT_EQ(TakeResults(), Lines{Recognised("spoken")});
 }
 
-TEST_F(ASRHelperTest, RecordingFailsWithoutAMicrophone) {
+TEST_F(ASRHelperTest, RecordingFailsWithoutAMicrophoneOrAnAnswer) {
+    // The message says that something is wrong with the recording.
+    const std::string failed = " failed: 录制的音频资源出错！";
     engine::Microphone::SetDevices({});
-    Record("without a microphone");
-    EXPECT_EQ(TakeResults(), Lines{"without a microphone False 录制的音频资源出错！ "});
-
-    engine::Microphone::SetDevices({speaker});
-    Record("with a microphone");
-    EXPECT_EQ(TakeResults(), Lines{"with a microphone True success. 472915"});
-
-    // The microphone is disconnected.
+    Record("first");
+    EXPECT_EQ(TakeResults(), Lines{"first" + failed});
+    engine::Microphone::SetDevices({microphone});
+    Record("second");
+    EXPECT_EQ(TakeResults(), Lines{Recognised("second")});
     engine::Microphone::SetDevices({});
-    Record("without it again");
-    EXPECT_EQ(TakeResults(), Lines{"without it again False 录制的音频资源出错！ "});
-}
+    Record("third");
+    EXPECT_EQ(TakeResults(), Lines{"third" + failed});
 
-TEST_F(ASRHelperTest, NewRecordingReplacesTheOldOneAndEndsAfterAMinute) {
-    // The user never stops speaking.
-    speaker->level = 1;
-    Record("replaced");
-    Record("long");
-    EXPECT_NEAR(AwaitSentSeconds(), 60, 0.1);
-    EXPECT_EQ(TakeResults(), Lines{"long True success. 472915"});
-}
-
-TEST_F(ASRHelperTest, RecordingFailsIfTheServiceNeverAnswers) {
+    engine::Microphone::SetDevices({microphone});
     server.AddFault(AsrPath, {.silent = true});
-    Record("late");
-    EXPECT_EQ(TakeResults(), Lines{"late False failure. "});
+    Record("unanswered");
+    EXPECT_EQ(TakeResults(), Lines{"unanswered failed: failure."});
+}
+
+TEST_F(ASRHelperTest, NewRecordingReplacesARunningOneButNotAFinishedOne) {
+    microphone->level = SteadyMicrophone::LoudSpeech;
+    Record("replaced");
+    Record("finished");
+    EXPECT_NEAR(AwaitSentSeconds(), 60, 0.1) << "a recording takes at most a minute";
+
+    // The result of "finished" hasn't arrived yet.
+    microphone->level = SteadyMicrophone::Silence;
+    Record("new");
+    EXPECT_EQ(TakeResults(2), (Lines{Recognised("finished"), Recognised("new")}));
 }
 
 TEST_F(ASRHelperTest, RecordingIsDroppedWhenItsWindowIsClosed) {
-    speaker->level = 1;
-    engine::SceneObject* window = engine::SceneObject::Create("Window");
-    MetaCore::ASRHelper::Instance()->ASRStartRecord(
-        {window, [](bool, const std::string&, const std::string&) {}}, 3, 3, 0.5f);
+    microphone->level = SteadyMicrophone::LoudSpeech;
+    Record("dropped");
     app.RunFrame(0.1);
-    EXPECT_TRUE(speaker->isOpen);
+    EXPECT_TRUE(microphone->isOpen);
 
     window->Destroy();
     for (int i = 0; i < 5; ++i) app.RunFrame(0.1);
-    EXPECT_FALSE(speaker->isOpen);
+    EXPECT_FALSE(microphone->isOpen);
     EXPECT_TRUE(server.Requests().empty()) << "the recording must not be sent";
 }
 

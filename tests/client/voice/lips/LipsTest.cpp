@@ -44,28 +44,47 @@ std::string Subtitle(const std::string& content) {
 /// Returns the contents of a frame. `jaw`: how far the mouth is open, from 0 to 1. `samples`: length of the
 /// sound. The usual 640 samples take 0.04 seconds, which is also the time between two frames.
 JsonData FaceAndSound(double jaw, size_t samples = 640) {
+    constexpr size_t WavHeader = 44, SampleSize = 2;
     JsonData agent;
-    agent["audio"] = engine::ToBase64(std::string(44 + samples * 2, 'a'));
+    agent["audio"] = engine::ToBase64(std::string(WavHeader + samples * SampleSize, 'a'));
     agent["values"]["jawOpen"] = jaw;
     agent["values"]["tongueOut"] = 1;
     return agent;
 }
 
-std::string Frame(const JsonData& agent, bool initial, bool last, int64_t count) {
+std::string Frame(const JsonData& agent, bool isFirst, bool isLast) {
     JsonData body;
-    body["initial"] = initial;
-    if (initial) body["frame_size"] = count;
+    body["initial"] = isFirst;
+    // The announced number of frames is far too large. The client mustn't reserve memory for all of them.
+    if (isFirst) body["frame_size"] = int64_t{1} << 60;
     body["frame"]["animation"]["agent"] = agent;
-    body["last"] = last;
+    body["last"] = isLast;
     return Message("THREEJS", body);
 }
-/// `count`: the number of frames that the service announces.
-std::string FirstFrame(const JsonData& agent, int64_t count) { return Frame(agent, true, false, count); }
-std::string LastFrame(const JsonData& agent) { return Frame(agent, false, true, 0); }
-std::string OnlyFrame(const JsonData& agent) { return Frame(agent, true, true, 1); }
+std::string FirstFrame() { return Frame(FaceAndSound(1), /*isFirst=*/true, /*isLast=*/false); }
+std::string LastFrame() { return Frame(FaceAndSound(1), /*isFirst=*/false, /*isLast=*/true); }
+std::string OnlyFrame() { return Frame(FaceAndSound(1), /*isFirst=*/true, /*isLast=*/true); }
 
-/// Fixture with a fake service and a client that hasn't connected yet. The service accepts the login. Each
-/// test sets in `answer` how the service handles a request.
+/// Sends a sentence's text and its first frame. More frames must follow.
+void BeginSentence(const Socket& socket, const std::string& text) {
+    socket.SendText(Subtitle(text));
+    socket.SendText(FirstFrame());
+}
+/// Sends a whole sentence, which has one frame.
+void SendSentence(const Socket& socket, const std::string& text) {
+    // The client must ignore a heartbeat, and a last frame without a first one.
+    socket.SendText(R"({"action":"HEART_BEAT"})");
+    socket.SendText(LastFrame());
+    // Send fragments of one byte, so that some end inside a character.
+    const std::string subtitle = Subtitle(text);
+    for (size_t i = 0; i < subtitle.size(); ++i)
+        socket.SendText(subtitle.substr(i, 1), i + 1 == subtitle.size());
+    socket.SendText(OnlyFrame());
+}
+
+/// Fixture with a fake service and a client that hasn't connected yet. The service accepts the login, and
+/// answers each request with a whole sentence unless a test replaces `answer`. The text "你好" may not be
+/// logged.
 class LipsTest : public engine::test::SceneTest {
 protected:
     LipsTest() {
@@ -78,16 +97,20 @@ protected:
                     received.push_back(action + message.GetValue("body", ""));
                 }
                 if (action == "CONNECT") socket.SendText(R"({"action":"CONNECT","message":"success"})");
-                if (action == "TEXT_RENDER" && answer)
+                if (action == "TEXT_RENDER")
                     answer(socket, JsonData::Parse(message.At("body").AsText()).At("text").AsText());
             });
         });
         server.Start();
         lips = std::make_shared<WebSocketOfVTA>("ws" + server.Url("").substr(4), "id", "key");
+        lips->AuthAction += [this](bool succeeded) { isLoggedIn = succeeded; };
         lips->LasthAction +=
             [this](const WebSocketOfVTA::Sentence& sentence) { sentences.push_back(sentence); };
     }
-    ~LipsTest() override { lips = nullptr; }
+    ~LipsTest() override {
+        lips = nullptr;
+        EXPECT_THAT(log, testing::Not(testing::Contains(testing::HasSubstr("你好"))));
+    }
 
     void RunFrame(double seconds = 0) {
         app.RunFrame(seconds);
@@ -111,38 +134,25 @@ protected:
     outside::LocalServer server;
     std::mutex mutex;
     Lines received;
-    std::function<void(const Socket& socket, const std::string& text)> answer;
+    std::function<void(const Socket& socket, const std::string& text)> answer = SendSentence;
     std::shared_ptr<WebSocketOfVTA> lips;
+    bool isLoggedIn = false;
     /// All sentences that the client has reported.
     std::vector<WebSocketOfVTA::Sentence> sentences;
 };
 
 TEST_F(LipsTest, SentenceIsRequestedOnceForEachVoice) {
-    answer = [](const Socket& socket, const std::string& text) {
-        // Send fragments of one byte, so that some end inside a character.
-        const std::string subtitle = Subtitle(text);
-        for (size_t i = 0; i < subtitle.size(); ++i)
-            socket.SendText(subtitle.substr(i, 1), i + 1 == subtitle.size());
-        socket.SendText(FirstFrame(FaceAndSound(0.25), /*count=*/2));
-        // This frame has no sound, and its jaw is beyond the limit of 1.
-        socket.SendText(LastFrame(FaceAndSound(7, /*samples=*/0)));
-    };
     lips->Send("你好", GenderType::Female);
     lips->Send("你好", GenderType::Male);
     ASSERT_TRUE(Await([&] { return sentences.size() == 2; }));
-
-    // The service has got the login and both requests. 4117 is the woman's voice, and 106 the man's.
+    EXPECT_EQ(sentences[0]->Content, "你好");
+    EXPECT_EQ(sentences[0]->AudioClipMV->Frames(), 640u) << "the sound of the only frame has 640 samples";
+    // The login comes first. The woman's voice has the number 4117, and the man's 106.
     EXPECT_THAT(ServerMessages(), ElementsAre(R"(CONNECT{"appId":"id","appKey":"key"})",
                                               R"(TEXT_RENDER{"text":"你好","per":4117})",
                                               R"(TEXT_RENDER{"text":"你好","per":106})"));
 
-    // A sentence has its text, and the faces and the sound of all frames.
-    EXPECT_EQ(sentences[0]->Content, "你好");
-    EXPECT_EQ(sentences[0]->AudioClipMV->Frames(), 640u);
-    EXPECT_THAT(sentences[0]->BsValues, ElementsAre(BlendShapesData::Face{{BlendShapeName::JawOpen, 0.25f}},
-                                                    BlendShapesData::Face{{BlendShapeName::JawOpen, 1.0f}}));
-
-    // From now on, both come from the cache at once.
+    // Both sentences are in the cache now, so Send() returns them at once.
     lips->Send("你好", GenderType::Male);
     lips->Send("你好", GenderType::Female);
     ASSERT_EQ(sentences.size(), 4u);
@@ -150,95 +160,91 @@ TEST_F(LipsTest, SentenceIsRequestedOnceForEachVoice) {
     EXPECT_EQ(sentences[3], sentences[0]);
     EXPECT_EQ((*lips)["你好_male"], sentences[1]);
     EXPECT_EQ(ServerMessages().size(), 3u) << "there must be no further request";
-
-    for (const std::string& line : log)
-        EXPECT_THAT(line, testing::Not(testing::HasSubstr("你好"))) << "the text must not be logged";
 }
 
 TEST_F(LipsTest, SkippedRequestGetsNoSentence) {
+    // The service answers only after the third request, and skips the second one.
     answer = [](const Socket& socket, const std::string& text) {
-        if (text == "old" || text == "lost") return;
-        // The service sends the sentence "old" only when "new" is requested, and never sends "lost".
-        for (const char* each : {"old", "new"}) {
-            socket.SendText(Subtitle(each));
-            socket.SendText(OnlyFrame(FaceAndSound(1)));
-        }
+        if (text != "third") return;
+        SendSentence(socket, "first");
+        SendSentence(socket, "third");
     };
     const auto request = [&](const std::string& text) {
         return lips->Send(text, GenderType::Female).WithTimeout(10);
     };
-    const auto oldOne = request("old"), lost = request("lost"), newOne = request("new");
-    ASSERT_TRUE(Await([&] { return !newOne->KeepWaiting(); }));
-    EXPECT_EQ((*newOne->Result())->Content, "new");
-    EXPECT_EQ((*oldOne->Result())->Content, "old");
-    EXPECT_FALSE(lost->KeepWaiting());
+    const auto first = request("first"), second = request("second"), third = request("third");
+    ASSERT_TRUE(Await([&] { return !third->KeepWaiting(); }));
+    EXPECT_EQ((*third->Result())->Content, "third");
+    EXPECT_EQ((*first->Result())->Content, "first");
+    ASSERT_FALSE(second->KeepWaiting());
+    EXPECT_EQ(second->Result().value(), nullptr);
 }
 
 TEST_F(LipsTest, CacheKeepsTheLastThirtySentences) {
-    answer = [](const Socket& socket, const std::string& text) {
-        socket.SendText(Subtitle(text));
-        socket.SendText(OnlyFrame(FaceAndSound(1)));
-    };
     const auto requestAndWait = [&](const std::string& text) {
         const auto sentence = lips->Send(text, GenderType::Female).WithTimeout(10);
         return Await([&] { return !sentence->KeepWaiting(); });
     };
-    ASSERT_TRUE(requestAndWait("new"));
-    EXPECT_TRUE((*lips)["new_female"]);
+    ASSERT_TRUE(requestAndWait("first"));
+    EXPECT_TRUE((*lips)["first_female"]);
 
+    // The next thirty sentences, "0" to "29", leave no room for the first one.
     for (int i = 0; i < 30; ++i) ASSERT_TRUE(requestAndWait(engine::ToText(i)));
-    EXPECT_FALSE((*lips)["new_female"]);
+    EXPECT_FALSE((*lips)["first_female"]);
     EXPECT_TRUE((*lips)["0_female"]);
 }
 
-TEST_F(LipsTest, IncompleteSentenceIsDroppedWhenTheConnectionEnds) {
-    std::atomic<int> requests = 0;
-    answer = [&](const Socket& socket, const std::string& text) {
-        // The client must ignore a last frame without a first one, and a heartbeat.
-        socket.SendText(LastFrame(FaceAndSound(1)));
-        socket.SendText(R"({"action":"HEART_BEAT"})");
-
-        // The sentence begins. The announced number of frames is far too large.
-        socket.SendText(Subtitle(text));
-        socket.SendText(FirstFrame(FaceAndSound(1), int64_t{1} << 60));
-
-        // The first sentence is cut off, the second one is followed by a message that the client can't read,
-        // and the third one is complete.
-        ++requests;
-        if (requests == 1) return socket.Close();
-        if (requests == 2) return socket.SendText("nonsense");
-        socket.SendText(LastFrame(FaceAndSound(1)));
-    };
-    for (int i = 1; i <= 2; ++i) {
+TEST_F(LipsTest, SentenceWithoutItsLastFrameIsDropped) {
+    bool hasBegun = false;
+    lips->InitialAction += [&] { hasBegun = true; };
+    const auto requestUntilConnectionEnds = [&] {
+        hasBegun = false;
         lips->Send("a", GenderType::Female);
-        ASSERT_TRUE(Await([&] { return requests == i && lips->State() != engine::SocketState::Open; }));
-        EXPECT_TRUE(sentences.empty());
-    }
+        return Await([&] { return hasBegun && lips->State() != engine::SocketState::Open; });
+    };
+    answer = [](const Socket& socket, const std::string& text) {
+        BeginSentence(socket, text);
+        socket.Close();
+    };
+    ASSERT_TRUE(requestUntilConnectionEnds());
 
+    // After a message that it can't read, the client drops the connection.
+    answer = [](const Socket& socket, const std::string& text) {
+        BeginSentence(socket, text);
+        socket.SendText("nonsense");
+    };
+    ASSERT_TRUE(requestUntilConnectionEnds());
+    EXPECT_TRUE(sentences.empty());
+
+    answer = [](const Socket& socket, const std::string& text) {
+        BeginSentence(socket, text);
+        socket.SendText(LastFrame());
+    };
     lips->Send("a", GenderType::Female);
     ASSERT_TRUE(Await([&] { return !sentences.empty(); }));
-    EXPECT_EQ(requests, 3);
     EXPECT_EQ(sentences[0]->Length(), 2u) << "the sentence must have its two frames";
+    EXPECT_THAT(ServerMessages(), testing::Contains(testing::StartsWith("TEXT_RENDER")).Times(3))
+        << "the client must not repeat requests by itself";
 }
 
-TEST_F(LipsTest, ConnectionIsKeptAliveAndRetriedAfterLongerAndLongerPauses) {
-    // The client connects by itself, and sends a heartbeat after ten seconds.
-    bool isAccepted = false;
-    lips->AuthAction += [&](bool succeeded) { isAccepted = succeeded; };
-    ASSERT_TRUE(Await([&] { return ServerMessages().size() == 1; }));
-    ASSERT_TRUE(Await([&] { return isAccepted; }));
+TEST_F(LipsTest, ClientConnectsByItselfAndSendsAHeartbeatAfterTenSeconds) {
+    ASSERT_TRUE(Await([&] { return isLoggedIn; }));
+    EXPECT_EQ(ServerMessages().size(), 1u);
     RunFrame(10.1);
     ASSERT_TRUE(Await([&] { return ServerMessages().size() == 2; }));
     EXPECT_EQ(ServerMessages()[1], "HEART_BEAT");
+}
 
-    // The connection ends, and the service refuses all new ones. The first attempt takes the place of the
-    // next heartbeat.
+TEST_F(LipsTest, LostConnectionIsOpenedAgainAfterLongerAndLongerPauses) {
+    ASSERT_TRUE(Await([&] { return isLoggedIn; }));
     server.AddFault("/digitalhuman-ws", {.status = 500});
     lips->Abort();
     size_t attempts = server.Requests().size();
+    // The first attempt comes only when the next heartbeat is due.
     for (const double pause : {10, 1, 2, 4}) {
         SCOPED_TRACE(pause);
         RunFrame(pause - 0.1);
+        // An attempt would take a few frames.
         for (int i = 0; i < 20; ++i) RunFrame();
         EXPECT_EQ(server.Requests().size(), attempts) << "there must be no attempt before the pause is over";
         RunFrame(0.2);
@@ -248,10 +254,21 @@ TEST_F(LipsTest, ConnectionIsKeptAliveAndRetriedAfterLongerAndLongerPauses) {
         }));
     }
 
-    // A request doesn't wait for the next attempt, and ends when its own one has failed. No time passes here.
+    // A request doesn't wait for the next attempt. It connects at once, and ends when that has failed.
     const auto sentence = lips->Send("a", GenderType::Female).WithTimeout(10);
     EXPECT_TRUE(Await([&] { return server.Requests().size() == attempts + 1; }));
     EXPECT_TRUE(Await([&] { return !sentence->KeepWaiting(); }));
+}
+
+TEST(BlendShapesData, SentenceHasTheFacesAndTheSoundOfAllFrames) {
+    BlendShapesData sentence;
+    sentence.AddFrame(FaceAndSound(/*jaw=*/0.25, /*samples=*/640));
+    sentence.AddFrame(FaceAndSound(/*jaw=*/7, /*samples=*/0));
+    sentence.MergeVoiceByPCM();
+    EXPECT_EQ(sentence.AudioClipMV->Frames(), 640u);
+    // The highest value for the jaw is 1.
+    EXPECT_THAT(sentence.BsValues, ElementsAre(BlendShapesData::Face{{BlendShapeName::JawOpen, 0.25f}},
+                                               BlendShapesData::Face{{BlendShapeName::JawOpen, 1.0f}}));
 }
 
 // ---- The face
@@ -289,9 +306,9 @@ protected:
     float Jaw() const { return std::round(Weight(BlendShapeName::JawOpen)); }
     /// Returns whether the face has the slight smile that it shows when it doesn't speak.
     bool Smiles() const { return Weight(BlendShapeName::MouthSmileLeft) == 20; }
-    /// Begins a sentence of two seconds, and stops in its middle: 0.8 seconds are 20 frames.
+    /// Begins a sentence of two seconds, and returns after 0.8 seconds. The face then shows frame 20.
     void SpeakHalfASentence() {
-        face->SetBlendShapeValues(Sentence(50));
+        face->SetBlendShapeValues(Sentence(/*frames=*/50));
         app.RunFrame(0.8);
         EXPECT_EQ(Jaw(), 20);
     }
@@ -305,17 +322,16 @@ protected:
 
 TEST_F(FaceTest, FaceFollowsTheSoundAndSmilesBeforeAndAfterwards) {
     EXPECT_TRUE(Smiles());
-    face->SetBlendShapeValues(Sentence(10));
+    face->SetBlendShapeValues(Sentence(/*frames=*/10));
     EXPECT_TRUE(source->IsPlaying());
 
-    // The face is updated at the end of each frame, here after 0.01, 0.05, 0.07 and 0.19 seconds. It shows
-    // the sentence's nearest frame. There is one every 0.04 seconds.
-    std::vector<float> jaws;
-    for (const double step : {0.01, 0.04, 0.02, 0.12}) {
-        app.RunFrame(step);
-        jaws.push_back(Jaw());
+    // There is a frame every 0.04 seconds, and each opens the jaw one percent further. The face shows the
+    // nearest frame.
+    const double start = app.clock.Time();
+    for (const auto& [seconds, jaw] : {std::pair{0.01, 0}, {0.05, 1}, {0.07, 2}, {0.19, 5}}) {
+        app.RunFrame(start + seconds - app.clock.Time());
+        EXPECT_EQ(Jaw(), jaw) << "after " << seconds << " seconds";
     }
-    EXPECT_THAT(jaws, ElementsAre(0, 1, 2, 5));
     EXPECT_TRUE(face->Speaking());
 
     // After 0.4 seconds, the sentence is over.
@@ -324,12 +340,19 @@ TEST_F(FaceTest, FaceFollowsTheSoundAndSmilesBeforeAndAfterwards) {
     EXPECT_TRUE(Smiles());
 }
 
-TEST_F(FaceTest, EmptySentenceStopsTheVoiceAndClosesTheMouth) {
+TEST_F(FaceTest, NewSentenceEndsThePreviousOne) {
     SpeakHalfASentence();
-    face->SetBlendShapeValues(std::make_shared<BlendShapesData>());
-    EXPECT_EQ(Jaw(), 0);
+    // The new sentence takes 0.2 seconds. The rest of the previous one would take 1.2 seconds.
+    face->SetBlendShapeValues(Sentence(/*frames=*/5));
+    app.RunFrame(0.3);
+    EXPECT_FALSE(face->Speaking());
+
+    const auto emptySentence = std::make_shared<BlendShapesData>();
+    SpeakHalfASentence();
+    face->SetBlendShapeValues(emptySentence);
     EXPECT_FALSE(face->Speaking());
     EXPECT_FALSE(source->IsPlaying());
+    EXPECT_EQ(Jaw(), 0);
 }
 
 TEST_F(FaceTest, HiddenHeadStopsSpeakingForGood) {
@@ -342,14 +365,6 @@ TEST_F(FaceTest, HiddenHeadStopsSpeakingForGood) {
     EXPECT_FALSE(face->Speaking());
     EXPECT_FALSE(source->IsPlaying());
     EXPECT_TRUE(Smiles());
-}
-
-TEST_F(FaceTest, NewSentenceEndsThePreviousOne) {
-    SpeakHalfASentence();
-    // The new sentence takes 0.2 seconds. The rest of the previous one would take longer.
-    face->SetBlendShapeValues(Sentence(5));
-    app.RunFrame(0.3);
-    EXPECT_FALSE(face->Speaking());
 }
 
 }  // namespace

@@ -12,18 +12,20 @@ std::vector<float> Samples(const AudioClipConvert::Clip& clip) {
     return {clip->Samples().begin(), clip->Samples().end()};
 }
 
-TEST(AudioClipConvert, SamplesBecome16BitLittleEndianBytes) {
-    // 1 becomes 0x7FFF, and -1 becomes 0x8001. Louder samples are clamped.
-    const auto clip = AudioClipConvert::ToAudioClip(std::vector<float>{1, -1, 0.5f, 7, -7}, "", 1, 16000);
-    EXPECT_EQ(AudioClipConvert::ToBytesPCM(*clip), "\xFF\x7F\x01\x80\xFF\x3F\xFF\x7F\x01\x80"s);
+constexpr int Mono = 1, Rate = 16000;
 
-    constexpr size_t FirstSampleOnly = 1;
-    EXPECT_EQ(AudioClipConvert::ToBytesPCM(*clip, FirstSampleOnly), "\xFF\x7F"s);
+TEST(AudioClipConvert, SamplesBecome16BitLittleEndianBytes) {
+    // 0.5 becomes 0x3FFF, and 1 becomes 0x7FFF. 7 is too loud, so it's treated like 1.
+    const std::vector<float> samples = {0.5f, 1, 7, -1, -7};
+    const auto clip = AudioClipConvert::ToAudioClip(samples, "", Mono, Rate);
+    EXPECT_EQ(AudioClipConvert::ToBytesPCM(*clip), "\xFF\x3F\xFF\x7F\xFF\x7F\x01\x80\x01\x80"s);
+    EXPECT_EQ(AudioClipConvert::ToBytesPCM(*clip, /*frames=*/1), "\xFF\x3F"s) << "only the first sample";
 }
 
 TEST(AudioClipConvert, BytesBecomeSamplesAndAHalfSampleIsDropped) {
-    // 0x8000, 0x7FFF, and one more byte
-    EXPECT_THAT(Samples(AudioClipConvert::ToAudioClipPCM("\0\x80\xFF\x7F!"s, "", 1, 16000)),
+    // The lowest sample (-32768), the highest one (32767), and one more byte.
+    const std::string bytes = "\x00\x80\xFF\x7F!"s;
+    EXPECT_THAT(Samples(AudioClipConvert::ToAudioClipPCM(bytes, "", Mono, Rate)),
                 ElementsAre(-32768 / 32767.0f, 1));
 }
 
@@ -39,22 +41,30 @@ const std::string FourSamples = "\0\x40\0\x20\0\xC0\0\xE0"s;
 /// A chunk that has nothing to do with the sound.
 const std::string OtherChunk = "LIST" + Number(4) + "data";
 
-TEST(AudioClipConvert, EachChannelOfAWavFileBecomesAClip) {
+TEST(AudioClipConvert, EachChannelOfAStereoFileBecomesAClip) {
+    // The samples 0.5, 0.25, -0.5 and -0.25 belong to the left and the right channel in turn.
     const std::string sound = "data" + Number(8) + FourSamples;
-    const auto stereo = AudioClipConvert::ToAudioClipWAV(WavFile(2, OtherChunk + sound + OtherChunk), "a");
-    ASSERT_EQ(stereo.size(), 2u);
-    EXPECT_EQ(stereo[1]->name, "a1");
-    EXPECT_EQ(stereo[1]->Rate(), 8000);
-    EXPECT_THAT(Samples(stereo[0]), ElementsAre(0.5f, -0.5f));
-    EXPECT_THAT(Samples(stereo[1]), ElementsAre(0.25f, -0.25f));
+    const std::string file = WavFile(/*channels=*/2, OtherChunk + sound + OtherChunk);
+    const auto clips = AudioClipConvert::ToAudioClipWAV(file, "clip");
+    ASSERT_EQ(clips.size(), 2u);
+    EXPECT_THAT(Samples(clips[0]), ElementsAre(0.5f, -0.5f));
+    EXPECT_THAT(Samples(clips[1]), ElementsAre(0.25f, -0.25f));
+    EXPECT_EQ(clips[1]->name, "clip1");
+    EXPECT_EQ(clips[1]->Rate(), 8000);
+}
+
+TEST(AudioClipConvert, FileWithFourChannelsIsReadAsMono) {
+    const std::string file = WavFile(/*channels=*/4, "data" + Number(8) + FourSamples);
+    const auto clips = AudioClipConvert::ToAudioClipWAV(file, "clip");
+    ASSERT_EQ(clips.size(), 1u);
+    EXPECT_EQ(clips[0]->Frames(), 4u);
 }
 
 TEST(AudioClipConvert, StreamedWavFileIsReadToItsEnd) {
-    // The header of a streamed WAV file doesn't tell the length: the size is 0 or the largest possible
-    // number. The file says that it has four channels, but any number except 2 counts as one.
-    for (const uint32_t size : {~0u, 0u}) {
-        const auto clips =
-            AudioClipConvert::ToAudioClipWAV(WavFile(4, "data" + Number(size) + FourSamples), "a");
+    // The header of a streamed file doesn't tell how long the sound is.
+    for (const uint32_t unknownSize : {~0u, 0u}) {
+        const std::string file = WavFile(Mono, "data" + Number(unknownSize) + FourSamples);
+        const auto clips = AudioClipConvert::ToAudioClipWAV(file, "clip");
         ASSERT_EQ(clips.size(), 1u);
         EXPECT_EQ(clips[0]->Frames(), 4u);
     }
@@ -64,72 +74,65 @@ TEST(AudioClipConvert, DamagedWavFileGivesNoClips) {
     const std::pair<const char*, std::string> cases[] = {
         {"empty", ""},
         {"only the beginning", "RIFF"},
-        {"no chunk after the format", WavFile(1, "")},
-        {"no sound", WavFile(1, OtherChunk)},
-        {"a chunk that is longer than the file", WavFile(1, "LIST" + Number(~0u))},
-        {"sound without a size", WavFile(1, "data")},
+        {"no chunk after the format", WavFile(Mono, "")},
+        {"no sound", WavFile(Mono, OtherChunk)},
+        {"a chunk that is longer than the file", WavFile(Mono, "LIST" + Number(~0u))},
+        {"sound without a size", WavFile(Mono, "data")},
         {"sound without a format", "RIFF....WAVEdata" + Number(0)},
     };
     for (const auto& [damage, file] : cases)
         EXPECT_TRUE(AudioClipConvert::ToAudioClipWAV(file, "a").empty()) << damage;
 }
 
-using RecordVoiceTest = engine::test::SceneTest;
+class RecordVoiceTest : public engine::test::SceneTest {
+protected:
+    ~RecordVoiceTest() override { engine::Microphone::SetDevices({}); }
 
-TEST_F(RecordVoiceTest, RecordingEndsAfterAMinute) {
-    // The microphone plays this tone again and again.
-    const auto tone = engine::Asset<engine::AudioClip>::Make("Tone", 100, 1, 16000);
-    tone->Write(0, std::vector<float>(100, 0.5f));
-    engine::Microphone::SetDevices({engine::MicrophoneFromClip(tone)});
+    /// Returns a microphone that plays a tone with half of the highest volume again and again.
+    static std::shared_ptr<engine::MicrophoneDevice> MakeMicrophone(const char* name) {
+        const auto tone = engine::Asset<engine::AudioClip>::Make(name, /*frames=*/100, Mono, Rate);
+        tone->Write(/*frame=*/0, std::vector<float>(100, 0.5f));
+        return engine::MicrophoneFromClip(tone);
+    }
+
+    engine::Component& host = *engine::SceneObject::Create("Host")->AddComponent<engine::test::Recorder>();
+};
+
+TEST_F(RecordVoiceTest, RecordingHasAVolumeAndEndsAfterAMinute) {
+    engine::Microphone::SetDevices({MakeMicrophone("Tone")});
     app.AddStep(engine::FrameMoment::Devices,
                 [this] { engine::Microphone::Update(app.clock.UnscaledFrameTime()); });
-    {
-        RecordVoice record(*engine::SceneObject::Create("Host")->AddComponent<engine::test::Recorder>());
-        // Nothing is being recorded yet.
-        EXPECT_FALSE(record.KeepTime());
+    RecordVoice record(host);
+    EXPECT_FALSE(record.KeepTime()) << "nothing is being recorded yet";
 
-        record.Start();
-        EXPECT_EQ(record.GetVolume(), 0);
-        app.RunFrame(1);
-        // Half of the highest volume, which is 99
-        EXPECT_NEAR(record.GetVolume(), 49.5f, 0.1f);
-        // One second at 16 kHz
-        EXPECT_EQ(record.SampleCount(), 16000u);
+    record.Start();
+    EXPECT_EQ(record.GetVolume(), 0);
+    app.RunFrame(1);
+    // The highest volume is 99.
+    EXPECT_NEAR(record.GetVolume(), 99 * 0.5f, 0.1f);
+    EXPECT_EQ(record.SampleCount(), size_t{Rate});
 
-        app.RunFrame(58.9);
-        EXPECT_TRUE(record.KeepTime());
-        app.RunFrame(0.1);
-        EXPECT_FALSE(record.KeepTime());
-        EXPECT_NEAR(static_cast<double>(record.SampleCount()), 960000, 2);
-    }
-    engine::Microphone::SetDevices({});
+    // KeepTime() returns whether the recording goes on.
+    app.RunFrame(58.9);
+    EXPECT_TRUE(record.KeepTime());
+    app.RunFrame(0.1);
+    EXPECT_FALSE(record.KeepTime());
+    EXPECT_NEAR(static_cast<double>(record.SampleCount()), 60 * Rate, 2);
 }
 
 TEST_F(RecordVoiceTest, ChosenMicrophoneIsUsedUntilItIsDisconnected) {
-    struct Device : engine::MicrophoneDevice {
-        explicit Device(std::string name) : name(std::move(name)) {}
-        std::string Name() const override { return name; }
-        bool Begin(int) override { return true; }
-        void End() override {}
-        void Read(double, std::vector<float>&) override {}
-        const std::string name;
-    };
-    const auto first = std::make_shared<Device>("first"), second = std::make_shared<Device>("second");
+    const auto first = MakeMicrophone("first"), second = MakeMicrophone("second");
     engine::Microphone::SetDevices({first, second});
-    {
-        RecordVoice record(*engine::SceneObject::Create("Host")->AddComponent<engine::test::Recorder>());
-        EXPECT_EQ(record.DeviceNameMIC, "first");
+    RecordVoice record(host);
+    EXPECT_EQ(record.DeviceNameMIC, "first");
 
-        record.DeviceNameMIC = "second";
-        record.Start();
-        EXPECT_EQ(record.DeviceNameMIC, "second");
+    record.DeviceNameMIC = "second";
+    record.Start();
+    EXPECT_EQ(record.DeviceNameMIC, "second");
 
-        // The second microphone is disconnected.
-        engine::Microphone::SetDevices({first});
-        record.Start();
-        EXPECT_EQ(record.DeviceNameMIC, "first");
-    }
-    engine::Microphone::SetDevices({});
+    engine::Microphone::SetDevices({first});
+    record.Start();
+    EXPECT_EQ(record.DeviceNameMIC, "first");
 }
 
 }  // namespace

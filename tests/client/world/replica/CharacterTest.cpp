@@ -4,86 +4,82 @@
 using namespace Telvo::Zuzi::QEL::World::Core::Utils::ProtobufTransUtils;
 using namespace Telvo::Zuzi::QEL::World::Protocol::Defines;
 
+/// Fixture for the records of single players and NPCs. Their id is 5.
 class CharacterTest : public ReplicaTest {
 protected:
     static auto Player(const Text& fields) { return ToPlayer(Read<GameObject::MsgPlayer>(Id(5) + fields)); }
 
     /// Updates a player with the fields `known` by a message with the fields `update`. Returns the events.
-    Lines Change(const Text& known, const Text& update) {
+    Lines UpdatePlayer(const Text& known, const Text& update) {
         const auto player = Player(known);
         Listen(*player);
         player->ReceivePlayerChanged(*Player(update));
         return TakeHeard();
     }
-};
 
-TEST_F(CharacterTest, PlayerUpdateReportsOnlyChangesInOrder) {
+    /// A player with a value for everything that the tests of updates change.
     const Text ann = Header("strName:'Ann'") + "nSitNO:1 faceModeID:1 facesVersion:1 equipment:'coat'" +
                      Variables(Var("usr.basic_state", "calm") + Var("usr.playing_animation.id", "wave") +
                                Var("usr.playing_animation.time", "10")) +
                      Place("msgPosition{x:1} msgDirection{y:90}");
+};
+
+TEST_F(CharacterTest, PlayerUpdateReportsOnlyChangesInOrder) {
+    EXPECT_EQ(UpdatePlayer(ann, ann), Lines{});
+
+    const Text manyChanges = Header("strName:'Eve' varPool{arrDelVars:'usr.basic_state'}") +
+                             Variables(Var("player_all_gears_status", "hat")) +
+                             "nSitNO:3 msgChar{staticID:7} faceModeID:2 mapCurrency{key:1 value{nNum:1}}";
+    EXPECT_EQ(UpdatePlayer(ann, manyChanges),
+              (Lines{"seat 3", "name Eve, gender 0, clothes 'coat'",
+                     "face 2, version 0, token '', surface ''", "shape ''", "gears 'hat'",
+                     "state '' with [AllVars]: player_all_gears_status\r\n[DelVars]: usr.basic_state",
+                     "currency"}));
+
+    // These lists replace the old ones, even if they're empty.
+    EXPECT_EQ(UpdatePlayer(ann, "msgTaskActivity{} msgTask{} msgPackItems{} msgRoleConfigs{}"),
+              (Lines{"configs", "package", "tasks", "activities"}));
+
+    // An empty name changes nothing.
+    EXPECT_EQ(UpdatePlayer(ann, Header("strName:''") + "msgChar{eGender:Female}"),
+              Lines{"name Ann, gender 1, clothes 'coat'"});
+
+    // The avatar's template is only reported together with variables.
+    EXPECT_EQ(UpdatePlayer(ann, "msgChar{staticID:7}"), Lines{});
+}
+
+TEST_F(CharacterTest, PlayerUpdateReportsShapeAndAnimations) {
+    const Text bigShape =
+        Variables(Var("usr.shape_shift.avatar_id", 7) + Var("usr.shape_shift.param", "big"));
+    EXPECT_EQ(UpdatePlayer(ann, bigShape), Lines{"shape '7 big'"});
+    EXPECT_EQ(UpdatePlayer(bigShape, Variables("arrDelVars:'usr.shape_shift.avatar_id'")), Lines{"shape ''"});
+
+    const Text animations =
+        Variables(Var("usr.default_avatar_animation", "idle") + Var("usr.avatar_animation", 4));
+    EXPECT_EQ(UpdatePlayer(ann, animations), (Lines{"default animation 'idle'", "animation '4'"}));
+    // The id and the time of an animation belong together. If an update has only the time, the id is empty.
+    EXPECT_EQ(UpdatePlayer(ann, Variables(Var("usr.playing_animation.time", "11"))),
+              Lines{"playing '' since '11'"});
+}
+
+TEST_F(CharacterTest, PlayerUpdateReportsMoves) {
+    EXPECT_EQ(UpdatePlayer(ann, Place("msgPosition{x:4} msgDirection{y:90}")),
+              Lines{"walk to (4 0 0) facing (0 90 0), record at (4 0 0)"});
+    const Text jumpOnTheSpot = ann + "msgChar{msgMapObj{eAction:WalkAction_JumpStart}}";
+    EXPECT_EQ(UpdatePlayer(ann, jumpOnTheSpot),
+              Lines{"walk with a jump to (1 0 0) facing (0 90 0), record at (1 0 0)"});
+    const Text raisedHand =
+        "msgChar{msgMapObj{msgSubPosDirs{bodypart:RightHand msgPosDir{msgPosition{y:1}}}}}";
+    EXPECT_EQ(UpdatePlayer(ann, raisedHand), Lines{"right hand at (0 1 0)"});
+
+    // A player on a vehicle moves relative to it. The record keeps the place in the space.
     const Text onVehicle = "msgChar{msgBind{msgBindID{nID:8} msgRelativePosDir{msgPosition{y:2}}}}";
-    const struct {
-        Text what, known, update;
-        Lines heard;
-    } cases[] = {
-        {"the same again", ann, ann, {}},
-        {"much at once",
-         ann,
-         Header("strName:'Eve' varPool{arrDelVars:'usr.basic_state'}") +
-             Variables(Var("player_all_gears_status", "hat")) +
-             "nSitNO:3 msgChar{staticID:7} faceModeID:2 mapCurrency{key:1 value{nNum:1}}",
-         {"seat 3", "attributes Eve 0 coat", "face 2 0 '' ''", "shape ''", "gears 'hat'",
-          "state '' with [AllVars]: player_all_gears_status\r\n[DelVars]: usr.basic_state", "currency"}},
-        {"records come in full",
-         ann,
-         "msgTaskActivity{} msgTask{} msgPackItems{} msgRoleConfigs{}",
-         {"configs", "package", "tasks", "activities"}},
-        {"an empty name says nothing, a gender alone does",
-         ann,
-         Header("strName:''") + "msgChar{eGender:Female}",
-         {"attributes Ann 1 coat"}},
-        {"a new template without variables stays quiet", ann, "msgChar{staticID:7}", {}},
-        {"a shape",
-         ann,
-         Variables(Var("usr.shape_shift.avatar_id", 7) + Var("usr.shape_shift.param", "big")),
-         {"shape '7 big'"}},
-        {"the way back from a shape",
-         Variables(Var("usr.shape_shift.avatar_id", 7) + Var("usr.shape_shift.param", "big")),
-         Variables("arrDelVars:'usr.shape_shift.avatar_id'"),
-         {"shape ''"}},
-        {"animations",
-         ann,
-         Variables(Var("usr.default_avatar_animation", "idle") + Var("usr.avatar_animation", 4)),
-         {"default animation 'idle'", "animation '4'"}},
-        {"a time alone forgets what was played",
-         ann,
-         Variables(Var("usr.playing_animation.time", "11")),
-         {"playing '' since '11'"}},
-        {"a step",
-         ann,
-         Place("msgPosition{x:4} msgDirection{y:90}"),
-         {"move 0 from (4 0 0) to (4 0 0) facing (0 90 0)"}},
-        {"a jump on the spot",
-         ann,
-         ann + "msgChar{msgMapObj{eAction:WalkAction_JumpStart}}",
-         {"move 1 from (1 0 0) to (1 0 0) facing (0 90 0)"}},
-        {"a pose",
-         ann,
-         "msgChar{msgMapObj{msgSubPosDirs{bodypart:RightHand msgPosDir{msgPosition{y:1}}}}}",
-         {"body 2 at (0 1 0)"}},
-        {"onto a vehicle",
-         ann,
-         onVehicle + Place("msgPosition{x:4}"),
-         {"on vehicle 8", "ride 0 from (1 0 0) to (0 2 0) facing (0 0 0)"}},
-        {"a vehicle without a place on it", ann, "msgChar{msgBind{msgBindID{nID:8}}}", {"on vehicle 8"}},
-        {"the same vehicle", onVehicle, onVehicle, {"ride 0 from (0 0 0) to (0 2 0) facing (0 0 0)"}},
-        {"off the vehicle",
-         onVehicle,
-         Place("msgPosition{x:4}"),
-         {"off vehicle", "move 0 from (4 0 0) to (4 0 0) facing (0 0 0)"}},
-    };
-    for (const auto& c : cases) EXPECT_EQ(Change(c.known, c.update), c.heard) << c.what;
+    EXPECT_EQ(UpdatePlayer(ann, onVehicle + Place("msgPosition{x:4}")),
+              (Lines{"on vehicle 8", "ride to (0 2 0) facing (0 0 0), record at (1 0 0)"}));
+    EXPECT_EQ(UpdatePlayer(onVehicle, onVehicle), Lines{"ride to (0 2 0) facing (0 0 0), record at (0 0 0)"});
+    EXPECT_EQ(UpdatePlayer(ann, "msgChar{msgBind{msgBindID{nID:8}}}"), Lines{"on vehicle 8"});
+    EXPECT_EQ(UpdatePlayer(onVehicle, Place("msgPosition{x:4}")),
+              (Lines{"off vehicle", "walk to (4 0 0) facing (0 0 0), record at (4 0 0)"}));
 }
 
 TEST_F(CharacterTest, ThrowingListenerDoesntStopOtherChanges) {
@@ -93,120 +89,128 @@ TEST_F(CharacterTest, ThrowingListenerDoesntStopOtherChanges) {
 
     player->ReceivePlayerChanged(*Player("nSitNO:3 " + Header("strName:'Ann'")));
 
-    EXPECT_EQ(TakeHeard(), (Lines{"attributes Ann 0 "}));
-    EXPECT_EQ(TakeErrors(), (Lines{"[QELBase][World.WorldEventCallback]Error:no such seat"}));
+    EXPECT_EQ(TakeErrors(), Lines{"[QELBase][World.WorldEventCallback]Error:no such seat"});
+    EXPECT_EQ(TakeHeard(), Lines{"name Ann, gender 0, clothes ''"});
 }
 
-TEST_F(CharacterTest, PlayerRecordLeavesAbsentFieldsEmpty) {
-    const Text variables = Variables(
-        Var("player.personal_copy.all_list", R"([{"space_id":12,"copy_name":"home"},{"copy_id":9}])") +
-        Var("usr.avatar_animation", 4) + Var("usr.basic_state", 4));
-    const auto player = Player(variables + "msgChar{msgClientFunctions{strName:'talk' strParam:'p'}}");
-
+TEST_F(CharacterTest, PlayerRecordNeedsOnlyAnId) {
+    const auto player = Player("");
     EXPECT_EQ(player->Id, 5u);
     EXPECT_EQ(player->Type, GameObjectType::Unknown);
     EXPECT_EQ(player->UserId, 0u);
     EXPECT_FALSE(player->Name || player->SitNO || player->StaticId || player->FaceModeId);
     EXPECT_FALSE(player->TransInfo || player->BindInfo || player->Task || player->PackItems);
 
-    // The first copy in the list counts. It has no id, which 1 << 63 stands for.
+    const Text onlyName = Header("strName:'Ann'");
+    EXPECT_ANY_THROW(ToPlayer(Read<GameObject::MsgPlayer>(onlyName)));
+}
+
+TEST_F(CharacterTest, FirstCopyInListBelongsToPlayerRecord) {
+    // Players can have their own copies of spaces.
+    const auto readCopies = [](const Text& list) {
+        return Player(Variables(Var("player.personal_copy.all_list", list)));
+    };
+    const auto player = readCopies(R"([{"space_id":12,"copy_name":"home"},{"copy_id":9}])");
     EXPECT_EQ(player->SelfSpaceId, 12u);
-    EXPECT_EQ(player->SelfCopyId, uint64_t{1} << 63);
     EXPECT_EQ(player->SelfCopyName, "home");
-    EXPECT_EQ(player->Basicstate, "4");
-    // This variable is a number, but only a text names an animation.
-    EXPECT_EQ(player->AvatarAnimation, "");
-    EXPECT_EQ(player->ClientFunctions->at(0)->Param, "p");
-}
+    constexpr uint64_t NoId = uint64_t{1} << 63;  // what downloaded modules expect for a missing id
+    EXPECT_EQ(player->SelfCopyId, NoId);
 
-TEST_F(CharacterTest, PlayerWithoutValidCopyListHasNoCopy) {
-    EXPECT_EQ(Player(Variables(Var("player.personal_copy.all_list", "[]")))->SelfCopyId, 0u);
+    // A player without copies keeps the initial value.
+    EXPECT_EQ(readCopies("[]")->SelfCopyId, 0u);
     EXPECT_EQ(TakeErrors(), Lines{});
-
-    // A damaged list is logged, too.
-    EXPECT_EQ(Player(Variables(Var("player.personal_copy.all_list", "[{")))->SelfCopyId, 0u);
-    EXPECT_EQ(TakeErrors().size(), 1u);
+    EXPECT_EQ(readCopies("[{")->SelfCopyId, 0u);
+    EXPECT_EQ(TakeErrors().size(), 1u) << "a damaged list must be logged";
 }
 
-TEST_F(CharacterTest, PlayerWithoutIdIsRefused) {
-    EXPECT_ANY_THROW(ToPlayer(Read<GameObject::MsgPlayer>(Header("strName:'nobody'"))));
+TEST_F(CharacterTest, VariablesOfPlayerCanBeNumbers) {
+    const auto player = Player(Variables(Var("usr.basic_state", 4) + Var("usr.avatar_animation", 4)));
+    EXPECT_EQ(player->Basicstate, "4");
+    // Only a text names an animation.
+    EXPECT_EQ(player->AvatarAnimation, "");
 }
 
 TEST_F(CharacterTest, PlayerRecordHasBelongingsAndProgress) {
-    const auto player = Player(
-        "mapCurrency{key:1 value{nNum:30 strDes:'coins'}}"
-        "msgPackItems{mapPackItems{key:9 value{nNum:2 nPos:4 nNew:true nExpireTime:77 nStatus:ItemStatus_Used"
-        "  strGrantID:'g' varPool{}}} arrDelItems:8}"
-        "msgTask{arrMsgTaskDoings{nTaskStatus:EnumTaskStatus_Done mapConditions{key:3 value:4} activity_id:6}"
-        "  mapTaskFrozens{key:5 value:55} arrMsgTaskDones:1 arrMsgTaskDels:2}"
-        "msgTaskActivity{arr_activity_doing{is_new:true map_rewards{key:2 value:true}}"
-        "  arr_activity_frozen{key:7 value:70} arr_activity_del:3}"
-        "msgRoleConfigs{mapConfigs{key:'k' val:'v'} arrDelConfigs:6}");
+    const auto withCoins = Player("mapCurrency{key:1 value{nNum:30 strDes:'coins'}}");
+    EXPECT_EQ(withCoins->Currency.at(1)->Num, 30u);
+    EXPECT_EQ(withCoins->Currency.at(1)->Des, "coins");
 
-    EXPECT_EQ(player->Currency.at(1)->Num, 30u);
-    EXPECT_EQ(player->Currency.at(1)->Des, "coins");
-
-    const PackItem& item = *player->PackItems->MapUpdate.at(9);
-    EXPECT_EQ(std::tuple(item.Num, item.Pos, item.New, item.LimitTime, item.GrantId),
-              std::tuple(2u, 4u, true, 77u, "g"));
+    const auto withItems = Player(
+        "msgPackItems{mapPackItems{key:9 value{nNum:2 nPos:4 nNew:true nExpireTime:77 "
+        "nStatus:ItemStatus_Used strGrantID:'g' varPool{}}} arrDelItems:8}");
+    const PackItem& item = *withItems->PackItems->MapUpdate.at(9);
+    EXPECT_EQ(item.Num, 2u);
+    EXPECT_EQ(item.Pos, 4u);
+    EXPECT_TRUE(item.New);
+    EXPECT_EQ(item.LimitTime, 77u);
     EXPECT_EQ(item.ItemStatus, ItemStatus::Used);
+    EXPECT_EQ(item.GrantId, "g");
     EXPECT_TRUE(item.Pool);
-    EXPECT_EQ(player->PackItems->Dels, std::vector<uint64_t>{8});
+    EXPECT_EQ(withItems->PackItems->Dels, std::vector<uint64_t>{8});
 
-    const Task& task = *player->Task;
-    EXPECT_EQ(task.TaskDoings.at(0)->TaskStatus, TaskStatus::Done);
-    EXPECT_EQ(task.TaskDoings.at(0)->MapConditions.at(3), 4u);
-    EXPECT_EQ(task.TaskDoings.at(0)->ActivityId, 6u);
-    EXPECT_EQ(task.TaskFrozens.at(5), 55);
-    EXPECT_EQ(std::tuple(task.TaskDones, task.TaskDels),
-              std::tuple(std::vector<uint64_t>{1}, std::vector<uint64_t>{2}));
+    const auto withTasks = Player(
+        "msgTask{arrMsgTaskDoings{nTaskStatus:EnumTaskStatus_Done "
+        "mapConditions{key:3 value:4} activity_id:6} mapTaskFrozens{key:5 value:55} "
+        "arrMsgTaskDones:1 arrMsgTaskDels:2}");
+    EXPECT_EQ(withTasks->Task->TaskDoings.at(0)->TaskStatus, TaskStatus::Done);
+    EXPECT_EQ(withTasks->Task->TaskDoings.at(0)->MapConditions.at(3), 4u);
+    EXPECT_EQ(withTasks->Task->TaskDoings.at(0)->ActivityId, 6u);
+    EXPECT_EQ(withTasks->Task->TaskFrozens.at(5), 55);
+    EXPECT_EQ(withTasks->Task->TaskDones, std::vector<uint64_t>{1});
+    EXPECT_EQ(withTasks->Task->TaskDels, std::vector<uint64_t>{2});
 
-    const Activity& activity = *player->Activity;
-    EXPECT_TRUE(activity.ActivityDoing.at(0)->IsNew);
-    EXPECT_TRUE(activity.ActivityDoing.at(0)->MapRewards.at(2));
-    EXPECT_EQ(activity.ActivityFrozen.at(7), 70);
-    EXPECT_EQ(activity.ActivityDel, std::vector<uint64_t>{3});
+    const auto withActivities = Player(
+        "msgTaskActivity{arr_activity_doing{is_new:true "
+        "map_rewards{key:2 value:true}} arr_activity_frozen{key:7 value:70} "
+        "arr_activity_del:3}");
+    EXPECT_TRUE(withActivities->Activity->ActivityDoing.at(0)->IsNew);
+    EXPECT_TRUE(withActivities->Activity->ActivityDoing.at(0)->MapRewards.at(2));
+    EXPECT_EQ(withActivities->Activity->ActivityFrozen.at(7), 70);
+    EXPECT_EQ(withActivities->Activity->ActivityDel, std::vector<uint64_t>{3});
 
-    EXPECT_EQ(player->RoleConfigs->MapConfigs.at(0)->ToString(), "[RoleConfig: Id=0, Key=k,  Val=v]");
-    EXPECT_EQ(player->RoleConfigs->ArrDelConfigs, std::vector<uint64_t>{6});
+    const auto withConfigs = Player("msgRoleConfigs{mapConfigs{key:'k' val:'v'} arrDelConfigs:6}");
+    EXPECT_EQ(withConfigs->RoleConfigs->MapConfigs.at(0)->ToString(), "[RoleConfig: Id=0, Key=k,  Val=v]");
+    EXPECT_EQ(withConfigs->RoleConfigs->ArrDelConfigs, std::vector<uint64_t>{6});
+
+    const auto functions =
+        Player("msgChar{msgClientFunctions{strName:'talk' strParam:'p'}}")->ClientFunctions;
+    EXPECT_EQ(functions->at(0)->Param, "p");
 }
 
-TEST_F(CharacterTest, NpcUpdatesMergeIntoRecord) {
-    const auto message = [&](const Text& fields) { return Read<GameObject::MsgNpc>(Id(5) + fields); };
-    const auto npc = ToNpc(message(""));
+TEST_F(CharacterTest, NpcUpdateChangesOnlyWhatItContains) {
+    const auto npc = ToNpc(Read<GameObject::MsgNpc>(Id(5)));
     Listen(*npc);
     const auto update = [&](const Text& fields) {
-        const auto newer = message(fields);
-        npc->Update(*ToNpc(newer), newer);
+        const auto message = Read<GameObject::MsgNpc>(Id(5) + fields);
+        npc->Update(*ToNpc(message), message);
         return TakeHeard();
     };
-
-    EXPECT_EQ(npc->SkinID(), 0);
     EXPECT_EQ(update("ownerID{nID:3}"), Lines{});
     EXPECT_EQ(npc->OwnerId, 3u);
+    EXPECT_EQ(update("msgChar{msgClientFunctions{strName:'talk'}}"), Lines{"functions talk"});
+    EXPECT_EQ(update(Place("msgDirection{y:90}")), Lines{"at (0 0 0) facing (0 90 0)"});
+    EXPECT_EQ(update(Place("")), Lines{});
+    EXPECT_EQ(npc->ClientFunctions->size(), 1u);
+    EXPECT_EQ(npc->ToString(), "[TransformInfo]: dx:0 dy:90 dz:0");
 
-    // Each update reports the variables that it contains.
-    EXPECT_EQ(update(Variables(Var("npc.avatar_id", "11"))), (Lines{"variables [AllVars]: npc.avatar_id"}));
+    // The record also keeps the variables of earlier updates. SkinID() is "npc.avatar_id" as a number.
+    EXPECT_EQ(npc->SkinID(), 0);
+    EXPECT_EQ(update(Variables(Var("npc.avatar_id", "11"))), Lines{"variables [AllVars]: npc.avatar_id"});
     EXPECT_EQ(update(Variables(Var("usr.scale", "2") + Var("npc.avatar_id", "12"))),
-              (Lines{"variables [AllVars]: npc.avatar_id usr.scale"}));
+              Lines{"variables [AllVars]: npc.avatar_id usr.scale"});
+    EXPECT_EQ(update(Variables(Var("usr.scale", "3"))), Lines{"variables [AllVars]: usr.scale"});
     EXPECT_EQ(npc->SkinID(), 12);
 
-    // The name of a deleted variable is reported each time, but stored only once.
+    // A variable is deleted twice, but its name is stored only once.
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(update(Variables("arrDelVars:'npc.avatar_id'")),
-                  (Lines{"variables \r\n[DelVars]: npc.avatar_id"}));
+                  Lines{"variables \r\n[DelVars]: npc.avatar_id"});
     }
     EXPECT_EQ(npc->Pool->ToString(), "[AllVars]: npc.avatar_id usr.scale\r\n[DelVars]: npc.avatar_id");
 
-    // Functions and place stay as they are if an update doesn't contain them.
-    EXPECT_EQ(update("msgChar{msgClientFunctions{strName:'talk'}}"), (Lines{"functions talk"}));
-    EXPECT_EQ(update(Place("msgDirection{y:90}")), (Lines{"at (0 0 0) facing (0 90 0)"}));
-    EXPECT_EQ(npc->ToString(), "[TransformInfo]: dx:0 dy:90 dz:0");
-    EXPECT_EQ(update(Place("")), Lines{});
-    EXPECT_EQ(npc->ClientFunctions->size(), 1u);
-
-    // Without listeners, the record still changes. "red" isn't a number.
+    // Without listeners, the record still changes.
     npc->ClearEvent();
     EXPECT_EQ(update(Variables(Var("npc.avatar_id", "red")) + Place("msgPosition{x:1}")), Lines{});
-    EXPECT_EQ(npc->SkinID(), 0);
+    EXPECT_EQ(npc->SkinID(), 0) << "red isn't a number";
+    EXPECT_EQ(npc->Position().x, 1);
 }

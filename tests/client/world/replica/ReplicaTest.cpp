@@ -21,7 +21,8 @@ void ReplicaTest::Listen(PlayerInfo& player) {
     };
     player.OnSitNoChanged += [this](auto seat) { heard.push_back(Format("seat {0}", *seat)); };
     player.OnAttributeChanged += [this](const auto& self) {
-        heard.push_back(Format("attributes {0} {1} {2}", *self->Name, self->Gender, self->Equipment));
+        heard.push_back(
+            Format("name {0}, gender {1}, clothes '{2}'", *self->Name, self->Gender, self->Equipment));
     };
     player.OnTransfigurationChanged += note("shape");
     player.OnBasicstateChanged += [this, &player](const std::string& state) {
@@ -33,18 +34,22 @@ void ReplicaTest::Listen(PlayerInfo& player) {
         heard.push_back(Format("playing '{0}' since '{1}'", id, time));
     };
     player.OnFaceChanged += [this](uint32_t mode, uint32_t version, const auto& token, const auto& surface) {
-        heard.push_back(Format("face {0} {1} '{2}' '{3}'", mode, version, token, surface));
+        heard.push_back(
+            Format("face {0}, version {1}, token '{2}', surface '{3}'", mode, version, token, surface));
     };
     player.OnBodyChanged += [this](int32_t part, const auto& pose) {
-        heard.push_back(Format("body {0} at {1}", part, Show(pose->Position)));
+        const char* name = part == 1 ? "left hand" : part == 2 ? "right hand" : "unknown part";
+        heard.push_back(Format("{0} at {1}", name, Show(pose->Position)));
     };
     player.OnBindStatusChanged += [this](bool isBound, const auto& vehicle) {
         heard.push_back(isBound ? Format("on vehicle {0}", vehicle->Id) : "off vehicle");
     };
     player.OnMove += [this, &player](const auto& move) {
-        heard.push_back(Format("{0} {1} from {2} to {3} facing {4}", move->IsRelativeMove ? "ride" : "move",
-                               static_cast<int>(move->WalkAction), Show(player.Position()),
-                               Show(move->EndPos), Show(move->Direction)));
+        const bool isJump = move->WalkAction == EWalkAction::JumpStart;
+        EXPECT_TRUE(isJump || move->WalkAction == EWalkAction::None);
+        heard.push_back(Format("{0}{1} to {2} facing {3}, record at {4}",
+                               move->IsRelativeMove ? "ride" : "walk", isJump ? " with a jump" : "",
+                               Show(move->EndPos), Show(move->Direction), Show(player.Position())));
     };
     player.OnCurrencyChanged += arrival("currency");
     player.OnPackageChanged += arrival("package");

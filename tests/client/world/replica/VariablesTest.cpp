@@ -4,8 +4,11 @@
 using namespace Telvo::Zuzi::QEL::World::Core::Utils::ProtobufTransUtils;
 using namespace Telvo::Zuzi::QEL::World::Protocol::Defines;
 
+/// Fixture for variables, which the server sends as packed values of different types.
 class VariablesTest : public ReplicaTest {
 protected:
+    // The next functions pack a value as the server does.
+
     template <typename Message>
     static GameObject::MsgVarAny Pack(GameObject::EnumVarType kind, const Message& message) {
         GameObject::MsgVarAny any;
@@ -46,65 +49,74 @@ TEST_F(VariablesTest, VariablesAreWrittenAsJson) {
     const auto add = [&](const Text& name, const GameObject::MsgVarAny& value) {
         *(*pool.mutable_mapallvars())[name].mutable_anyvar() = value;
     };
-    const auto json = [&] {
+    const auto toJson = [&] {
         const auto variables = ToVarPool(pool);
         return VarsToJson(variables->AllVars, variables->DelVars);
     };
-    EXPECT_EQ(json(), R"({"AllVars":{},"DelVars":[]})");
+    EXPECT_EQ(toJson(), R"({"AllVars":{},"DelVars":[]})");
 
-    // Tables and vectors are left out.
-    add("n", Number(5));
-    add("a", Words("x"));
-    add("t", Pack(GameObject::Table, GameObject::MsgVarTable()));
-    add("v", Pack(GameObject::Vector3, GameObject::MsgVarVector3()));
-    pool.add_arrdelvars("d");
-    EXPECT_EQ(json(), R"({"AllVars":{"a":"x","n":5},"DelVars":["d"]})");
+    add("flag", Flag(true));
+    add("float", Float(5));
+    add("number", Number(5));
+    // The byte 0xFF isn't UTF-8, so it's replaced.
+    add("text", Words("\xff欧"));
+    pool.add_arrdelvars("gone");
+    constexpr auto Json =
+        R"({"AllVars":{"flag":true,"float":5.0,"number":5,"text":"�欧"},"DelVars":["gone"]})";
+    EXPECT_EQ(toJson(), Json);
 
-    // A byte that isn't UTF-8 is replaced in a text. A damaged number is left out.
-    add("f", Float(5));
-    add("b", Flag(true));
-    add("a", Words("\xff欧"));
+    // Tables, vectors and damaged values are left out.
+    add("table", Pack(GameObject::Table, GameObject::MsgVarTable()));
+    add("vector", Pack(GameObject::Vector3, GameObject::MsgVarVector3()));
     GameObject::MsgVarAny damaged = Number(1);
     damaged.set_byval("\xff");
-    add("n", damaged);
-    EXPECT_EQ(json(), R"({"AllVars":{"a":"�欧","b":true,"f":5.0},"DelVars":["d"]})");
+    add("damaged", damaged);
+    EXPECT_EQ(toJson(), Json);
 }
 
-TEST_F(VariablesTest, TableFindsEntriesByNumberFlagOrText) {
+TEST_F(VariablesTest, TableFindsEntriesByKeyOfAnySimpleType) {
     GameObject::MsgVarTable message;
-    const auto add = [&](const GameObject::MsgVarAny& key, int64_t value) {
+    const auto add = [&](const GameObject::MsgVarAny& key, const Text& value) {
         auto& entry = *message.add_arrallvar();
         *entry.mutable_anykey() = key;
-        *entry.mutable_anyval() = Number(value);
+        *entry.mutable_anyval() = Words(value);
     };
-    // A pair can't be a key, so entries with this one are left out, like the empty entry.
-    const GameObject::MsgVarAny noKey = Pair(Number(1), Number(2));
-    add(Number(7), 1);
-    add(Flag(true), 2);
-    add(Flag(false), 3);
-    add(Float(1.5), 4);
-    add(Float(2.5), 5);
-    add(Words("k"), 6);
-    add(Words("k"), 7);
-    add(noKey, 8);
+    add(Number(7), "seven");
+    add(Flag(true), "yes");
+    add(Flag(false), "no");
+    add(Float(1.5), "one and a half");
+    add(Float(2.5), "two and a half");
+    add(Words("key"), "replaced");
+    add(Words("key"), "text");
+    // A pair can't be a key, so this entry is left out, and so is one without a key.
+    const GameObject::MsgVarAny pair = Pair(Number(1), Number(2));
+    add(pair, "pair");
     message.add_arrallvar();
-    for (const auto& key : {Number(7), noKey, Float(1.5)}) *message.add_arrdelvarkeys() = key;
+    for (const auto& deleted : {Number(7), pair, Float(1.5)}) *message.add_arrdelvarkeys() = deleted;
 
     const auto table = ToTable(message);
-
-    // The second value of "k" has replaced the first one.
-    const std::pair<VarKey, int64_t> entries[] = {{7, 1},    {true, 2}, {false, 3},
-                                                  {1.5f, 4}, {2.5f, 5}, {"k", 7}};
-    for (const auto& [key, value] : entries) EXPECT_EQ(table->GetVar(key), VarValue(value)) << value;
-    EXPECT_EQ(table->GetVar(8), VarValue());
+    EXPECT_EQ(table->GetVar(7), VarValue("seven"));
+    EXPECT_EQ(table->GetVar(true), VarValue("yes"));
+    EXPECT_EQ(table->GetVar(false), VarValue("no"));
+    EXPECT_EQ(table->GetVar(1.5f), VarValue("one and a half"));
+    EXPECT_EQ(table->GetVar(2.5f), VarValue("two and a half"));
+    EXPECT_EQ(table->GetVar("key"), VarValue("text"));
+    EXPECT_EQ(table->GetVar(100), VarValue()) << "there's no such entry";
     EXPECT_EQ(table->NumberVars.Count() + table->BooleanVars.Count() + table->FloatVars.Count() +
                   table->StringVars.Count(),
               6u);
     EXPECT_EQ(table->DeletedVarKeys, (std::vector<VarKey>{7, 1.5f}));
 }
 
-TEST_F(VariablesTest, ValuesNestAHundredLevelsDeep) {
-    const auto depth = [](VarValue value) {
+TEST_F(VariablesTest, NestedPairsAreReadUpToHundredLevels) {
+    // Returns a 5 inside this many pairs.
+    const auto nest = [](int levels) {
+        GameObject::MsgVarAny value = Number(5);
+        for (int i = 0; i < levels; ++i) value = Pair(Number(i), value);
+        return value;
+    };
+    // Returns the number of pairs inside each other, and the value of the innermost one.
+    const auto findInnermost = [](VarValue value) {
         int levels = 0;
         while (const auto* pair = std::get_if<std::shared_ptr<VarPair>>(&value)) {
             value = VarValue((*pair)->Value);
@@ -112,9 +124,7 @@ TEST_F(VariablesTest, ValuesNestAHundredLevelsDeep) {
         }
         return std::pair(levels, value);
     };
-    GameObject::MsgVarAny value = Number(5);
-    for (int i = 0; i < 100; ++i) value = Pair(Number(i), value);
-    EXPECT_EQ(depth(ToObject(value)), std::pair(100, VarValue(5)));
-    for (int i = 0; i < 1'000; ++i) value = Pair(GameObject::MsgVarAny(), value);
-    EXPECT_EQ(depth(ToObject(value)), std::pair(100, VarValue()));
+    const VarValue nothing;
+    EXPECT_EQ(findInnermost(ToObject(nest(100))), std::pair(100, VarValue(5)));
+    EXPECT_EQ(findInnermost(ToObject(nest(1'100))), std::pair(100, nothing));
 }

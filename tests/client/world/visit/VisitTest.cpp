@@ -35,15 +35,18 @@ constexpr const char* ServerVariable = "VISIT_SERVER";
 /// A user. The constructor signs in, creates a character and enters the town square. Until() waits for
 /// events, which are noted as lines.
 class User {
-public:
-    /// Returns a handler for any request. It expects success or, if `success` is false, a failure.
-    auto ExpectAnswer(bool success = true) {
+    auto ExpectResponse(bool success) {
         ++m_requests;
         return [this, success](int32_t status, const auto&...) {
             EXPECT_EQ(status == 0, success) << status;
             ++m_answers;
         };
     }
+
+public:
+    /// Returns a handler that expects the request to succeed, or to fail.
+    auto ExpectSuccess() { return ExpectResponse(/*success=*/true); }
+    auto ExpectFailure() { return ExpectResponse(/*success=*/false); }
 
     User(const std::string& server, const std::string& name) {
         ServiceManager::RegisterServiceByAssembly(Telvo::Zuzi::QEL::World::WorldServices());
@@ -63,7 +66,7 @@ public:
         Enter(name);
     }
     ~User() {
-        world->Logout(ExpectAnswer());
+        world->Logout(ExpectSuccess());
         UntilAnswered();
         world->Uninit();
         friends->Uninit();
@@ -163,7 +166,9 @@ private:
         };
         phone->PhoneCallEvent() += [this](std::shared_ptr<PhoneCallUpd>) { Hear("ringing"); };
         phone->PhoneAnsweredEvent() += [this](std::shared_ptr<PhoneAnswerUpd> answer) {
-            Hear("answered " + engine::ToText(answer->AnswerStatus));
+            // The names of PhoneAnswerStatus.
+            constexpr const char* Names[] = {"None", "Accept", "Refuse", "Timeout", "Oncalling"};
+            Hear(std::string("answered ") + Names[int(answer->AnswerStatus)]);
         };
         phone->PhoneHangUpEvent() += [this](std::shared_ptr<PhoneHangUpUpd>) { Hear("hung up"); };
     }
@@ -171,19 +176,19 @@ private:
     void Enter(const std::string& name) {
         world->Login(name, "token of " + name, false, std::nullopt);
         UntilEvent(WorldEventType::LOGIN_SUCCESS);
-        world->CreateRole(name, 1, 1, 0, {}, "", std::nullopt, ExpectAnswer());
-        world->GetRoleList(ExpectAnswer());
+        world->CreateRole(name, 1, 1, 0, {}, "", std::nullopt, ExpectSuccess());
+        world->GetRoleList(ExpectSuccess());
         UntilAnswered();
         uint64_t worldId = 0, spaceId = 0;
         world->GetWorldList([&](int32_t, const auto& list) { worldId = list->List->at(0)->Id; });
         Until([&] { return worldId != 0; }, "worlds");
         world->GetSpaceList(worldId, [&](int32_t, const auto& list) { spaceId = list->List->at(0)->Id; });
         Until([&] { return spaceId != 0; }, "spaces");
-        world->EnterWorld(worldId, spaceId, 0, std::nullopt, ExpectAnswer());
+        world->EnterWorld(worldId, spaceId, 0, std::nullopt, ExpectSuccess());
         UntilEvent(WorldEventType::ENTER_WORLD_SUCCESS);
         UntilEvent(WorldEventType::SPACE_CHANGE_UPD);
         EXPECT_EQ(world->GetCurrentPlayer()->Name, name);
-        world->ActiveRole(ExpectAnswer());
+        world->ActiveRole(ExpectSuccess());
     }
 
     std::vector<std::string> m_heard;
@@ -196,42 +201,42 @@ TEST(Visit, DISABLED_Bob) {
     bob.Until("enter Ann");
     const uint64_t ann = bob.Find("Ann");
 
-    // Bob walks, jumps, and asks Ann to be his friend.
-    bob.world->PlayerWalk(1, 0, 2, 0, 90, 0, 0, bob.ExpectAnswer());
-    bob.world->PlayerWalk(1, 0, 2, 0, 90, 0, 1, bob.ExpectAnswer());
-    bob.friends->SendFriendRequest(ann, "Ann", bob.ExpectAnswer());
+    for (const auto action : {EWalkAction::None, EWalkAction::JumpStart})
+        bob.world->PlayerWalk(1, 0, 2, 0, 90, 0, int(action), bob.ExpectSuccess());
+    bob.friends->SendFriendRequest(ann, "Ann", bob.ExpectSuccess());
     bob.Until("friend Ann");
     EXPECT_TRUE(bob.friends->CachedSendoutRequestsDic().Empty());
 
     bob.Until("Ann: welcome");
     // This message is too long for the connection to the server.
-    bob.messages->SendC2CTextMessage(ann, std::string(20 << 20, 'x'), bob.ExpectAnswer(false));
-    bob.messages->SendC2CTextMessage(ann, "thanks", bob.ExpectAnswer());
+    bob.messages->SendC2CTextMessage(ann, std::string(20 << 20, 'x'), bob.ExpectFailure());
+    bob.messages->SendC2CTextMessage(ann, "thanks", bob.ExpectSuccess());
 
     // Ann changes her name and loses her connection. Meanwhile, Bob goes to another space.
     bob.Until("friend is called Anne");
     bob.Until("friend left");
-    bob.world->TransferScene(103, bob.ExpectAnswer());
+    constexpr uint64_t Theatre = 103;
+    bob.world->TransferScene(Theatre, bob.ExpectSuccess());
     EXPECT_FALSE(bob.friends->CachedFriendsDic().At(ann)->IsOnline);
     bob.Until("friend came");
     EXPECT_EQ(bob.friends->CachedFriendsDic().At(ann)->UserName, "Anne");
-    bob.messages->SendC2CTextMessage(ann, "you are back", bob.ExpectAnswer());
+    bob.messages->SendC2CTextMessage(ann, "you are back", bob.ExpectSuccess());
 
     // A voice message can be sent only while its recording exists.
     const std::string recording = testing::TempDir() + "visit-" + std::to_string(getpid()) + ".wav";
     engine::files::Write(recording, outside::speech::ToWav(outside::speech::Samples(160)));
-    bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.ExpectAnswer());
+    bob.messages->SendC2CVoiceMessage(ann, recording, /*duration=*/3, bob.ExpectSuccess());
     engine::files::Remove(recording);
-    bob.messages->SendC2CVoiceMessage(ann, recording, 3, bob.ExpectAnswer(false));
+    bob.messages->SendC2CVoiceMessage(ann, recording, /*duration=*/3, bob.ExpectFailure());
 
-    // Bob refuses three calls and accepts the fourth one.
+    // Bob refuses three calls, each for another reason, and accepts the fourth one.
     using enum PhoneAnswerStatus;
     for (const auto reason : {Timeout, Oncalling, Accept}) {
         bob.Until("ringing");
-        bob.phone->Answer(ann, false, reason, bob.ExpectAnswer());
+        bob.phone->Answer(ann, /*accept=*/false, reason, bob.ExpectSuccess());
     }
     bob.Until("ringing");
-    bob.phone->Answer(ann, true, Accept, bob.ExpectAnswer());
+    bob.phone->Answer(ann, /*accept=*/true, Accept, bob.ExpectSuccess());
     bob.Until("hung up");
 }
 
@@ -243,6 +248,7 @@ TEST(Visit, TwoUsersMeetTalkAndPart) {
     setenv(ServerVariable, server.Url("").c_str(), 1);
 
     User ann(server.Url(""), "Ann");
+    // Start this program again for the other user. There, it runs only the test "Bob".
     const char* arguments[] = {"bob", "--gtest_also_run_disabled_tests", "--gtest_filter=*Bob",
                                "--gtest_brief=1", nullptr};
     pid_t bob = 0;
@@ -255,30 +261,31 @@ TEST(Visit, TwoUsersMeetTalkAndPart) {
     ann.Until("move Bob");
     ann.Until("jump Bob");
     ann.Until("asked by Bob");
-    ann.friends->AnswerFriendRequest(id, true, ann.ExpectAnswer());
+    ann.friends->AnswerFriendRequest(id, /*isAccept=*/true, ann.ExpectSuccess());
     ann.Until("friend Bob");
-    ann.messages->SendC2CTextMessage(id, "welcome", ann.ExpectAnswer());
+    ann.messages->SendC2CTextMessage(id, "welcome", ann.ExpectSuccess());
     ann.Until("Bob: thanks");
 
     // Ann changes her name, loses her connection, and gets it back.
-    ann.world->ChangeRole("Anne", false, 0, false, 0, false, 0, {}, std::nullopt, std::nullopt,
-                          ann.ExpectAnswer());
+    constexpr bool Unchanged = false;
+    ann.world->ChangeRole("Anne", Unchanged, 0, Unchanged, 0, Unchanged, 0, {}, std::nullopt, std::nullopt,
+                          ann.ExpectSuccess());
     ann.UntilAnswered();
     BreakConnections(server.Options().port);
     ann.UntilEvent(WorldEventType::WORLD_RECONNECT_SUCCESS);
     // Bob has gone to the theatre meanwhile.
     ann.Until("leave Bob");
-    ann.messages->SendChannelTextMessage("world", "still here", ann.ExpectAnswer());
+    ann.messages->SendChannelTextMessage("world", "still here", ann.ExpectSuccess());
     // Ann also gets what has happened while she was disconnected.
     ann.Until("friend Bob");
     ann.Until("Bob: you are back");
     ann.Until("Bob speaks for 3 s");
 
-    // Bob refuses Ann's first three calls and accepts the fourth one. Ann gets his reasons for the first two
-    // refusals. The third reason is "Accept", which makes no sense: Ann gets an ordinary refusal instead.
-    // The numbers stand for Timeout, Oncalling, Refuse and Accept.
-    for (const char* answer : {"answered 3", "answered 4", "answered 2", "answered 1"}) {
-        ann.phone->Call(id, ann.ExpectAnswer());
+    // Bob refuses three calls and accepts the fourth one. His third reason, "Accept", makes no sense for a
+    // refusal, so Ann gets Refuse.
+    for (const char* answer :
+         {"answered Timeout", "answered Oncalling", "answered Refuse", "answered Accept"}) {
+        ann.phone->Call(id, ann.ExpectSuccess());
         ann.Until(answer);
     }
     ann.phone->HangUp();

@@ -6,7 +6,6 @@
 #include <cstring>
 #include <mutex>
 
-#include "engine/base/Log.h"
 #include "engine/media/web/Screencast.h"
 
 using namespace engine;
@@ -16,21 +15,20 @@ namespace {
 
 using Lines = std::vector<std::string>;
 
-TEST(MessageCutter, FindsAllMessagesUpToItsLimitWhateverThePiecesAre) {
-    // A page can make the browser send endless messages. MessageCutter drops messages that are longer than
-    // its limit, here five bytes, but must find all others.
-    const std::string stream("one\0\0two\0endless\0endlessly\0three\0rest", 37);
+TEST(MessageCutter, OnlyTooLongMessagesAreDroppedHoweverTheStreamIsDivided) {
+    // Each message ends with a zero byte. The last one, "rest", isn't complete.
+    using namespace std::string_literals;
+    const std::string stream = "one\0\0two\0endless\0endlessly\0three\0rest"s;
 
-    // Pass the bytes on in pieces of different sizes. The last message, "rest", isn't complete.
-    for (const size_t step : {1u, 2u, 5u, 7u, 12u, 37u}) {
-        MessageCutter cutter(5);
+    for (const size_t pieceSize : {1u, 2u, 5u, 7u, 12u, 100u}) {
+        MessageCutter cutter(/*longest=*/5);
         Lines found;
-        for (size_t at = 0; at < stream.size(); at += step) {
-            const size_t size = std::min(step, stream.size() - at);
+        for (size_t at = 0; at < stream.size(); at += pieceSize) {
+            const size_t size = std::min(pieceSize, stream.size() - at);
             std::memcpy(cutter.PrepareBuffer(size), stream.data() + at, size);
             cutter.Add(size, [&](std::string_view message) { found.emplace_back(message); });
         }
-        EXPECT_EQ(found, (Lines{"one", "", "two", "three"})) << "in pieces of " << step << " bytes";
+        EXPECT_EQ(found, (Lines{"one", "", "two", "three"})) << "in pieces of " << pieceSize << " bytes";
     }
 }
 
@@ -38,7 +36,7 @@ TEST(MessageCutter, FindsAllMessagesUpToItsLimitWhateverThePiecesAre) {
 /// to 4. Each message ends with a zero byte.
 class BrowserPipeTest : public testing::Test {
 protected:
-    std::unique_ptr<BrowserPipe> Start(const std::string& script) {
+    std::unique_ptr<BrowserPipe> StartScript(const std::string& script) {
         return std::make_unique<BrowserPipe>(Lines{"sh", "-c", script}, [this](std::string_view message) {
             std::lock_guard lock(m_mutex);
             m_messages.emplace_back(message);
@@ -62,9 +60,9 @@ private:
     Lines m_messages;
 };
 
-TEST_F(BrowserPipeTest, LargeMessageArrivesWholeInBothDirections) {
+TEST_F(BrowserPipeTest, MessagesOfAnySizeArriveWholeInBothDirections) {
     // The script sends back everything that it gets.
-    const auto pipe = Start("cat <&3 >&4");
+    const auto pipe = StartScript("cat <&3 >&4");
     const std::string large(3 << 20, 'x');
     pipe->Send("small");
     pipe->Send(large);
@@ -76,8 +74,9 @@ TEST_F(BrowserPipeTest, LargeMessageArrivesWholeInBothDirections) {
 }
 
 TEST_F(BrowserPipeTest, MessageOf80MegabytesIsDroppedAndTheNextOneArrives) {
+    // The first message consists of the letter x only, the second one is "after".
     const auto pipe =
-        Start("{ head -c 80000000 /dev/zero | tr '\\0' x; printf '\\0after\\0'; } >&4; sleep 100");
+        StartScript("{ head -c 80000000 /dev/zero | tr '\\0' x; printf '\\0after\\0'; } >&4; sleep 100");
 
     ASSERT_TRUE(Await([&] { return !Messages().empty(); }));
     EXPECT_EQ(Messages(), Lines{"after"});
@@ -85,16 +84,17 @@ TEST_F(BrowserPipeTest, MessageOf80MegabytesIsDroppedAndTheNextOneArrives) {
 }
 
 TEST_F(BrowserPipeTest, SendingToABrowserThatHasExitedDoesNothing) {
-    const auto gone = Start("exit");
-    EXPECT_TRUE(Await([&] { return gone->Ended(); }));
-    gone->Send("anybody?");
+    const auto pipe = StartScript("exit");
+    EXPECT_TRUE(Await([&] { return pipe->Ended(); }));
+    pipe->Send("anybody?");
 }
 
 TEST_F(BrowserPipeTest, NeitherSendingNorClosingWaitsForABrowserThatReadsNothing) {
-    // If one of them waited, this test would take 100 seconds.
-    auto silent = Start("sleep 100");
-    for (int i = 0; i < 100; ++i) silent->Send(std::string(1 << 20, 'x'));
-    silent.reset();
+    const auto begin = std::chrono::steady_clock::now();
+    auto pipe = StartScript("sleep 100");
+    for (int i = 0; i < 100; ++i) pipe->Send(std::string(1 << 20, 'x'));
+    pipe.reset();
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 50s);
 }
 
 TEST_F(BrowserPipeTest, MissingProgramIsAnError) {
@@ -113,26 +113,21 @@ TEST(PictureMessage, OnlyACompleteMessageWithAPictureIsRead) {
     // Another kind of message
     EXPECT_FALSE(PictureMessage::Read(R"({"method":"Page.loadEventFired","params":{}})"));
 
-    // Cut off before the end of the last text
-    for (size_t length = 0; length < good.size() - 4; ++length)
+    // A message that was cut off before its last text, "AB"
+    for (size_t length = 0; length < good.find("AB"); ++length)
         EXPECT_FALSE(PictureMessage::Read(good.substr(0, length))) << "cut to " << length << " bytes";
 }
 
-TEST(Screencast, DamagedPicturesAreCountedButNotShown) {
-    // Don't log the errors.
-    const Logger::Sink sink = Logger::Shared().SetSink([](Severity, std::string_view) {});
+TEST(Screencast, DamagedPicturesAreAcknowledgedButNotShown) {
     Screencast cast;
-    Asset<Texture> picture;
-
     // Nothing, the start of a JPEG file, no Base64 text, and bytes that are no picture
-    for (const char* damaged : {"", "/9j/", "!!!!", "AAAA"}) cast.Add({"AB", damaged, 1});
+    for (const char* damaged : {"", "/9j/", "!!!!", "AAAA"}) cast.Add({.picture = damaged});
+    Asset<Texture> picture;
     EXPECT_FALSE(cast.UpdateTexture(picture));
 
-    // The browser sends more pictures only if each one is acknowledged, even if it's damaged.
+    // The client acknowledges as many pictures as this function returns.
     EXPECT_EQ(cast.TakeArrived().count, 4);
     EXPECT_EQ(cast.TakeArrived().count, 0);
-
-    Logger::Shared().SetSink(sink);
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ namespace {
 
 using Lines = std::vector<std::string>;
 
-/// Shows pages from a local server in the real browser. `heard` has the events of all pages, such as
+/// Shows pages from a local server in the real browser. `events` has the events of all pages, such as
 /// "finished /page", and `log` has everything that was logged.
 class BrowserTest : public UiStage {
 protected:
@@ -82,7 +82,7 @@ protected:
         server.Route("POST", "/said", [this](const outside::Request& request, outside::Reply reply) {
             {
                 const std::lock_guard lock(m_mutex);
-                m_said.push_back(request.body);
+                m_reports.push_back(request.body);
             }
             reply.Send("");
         });
@@ -102,11 +102,11 @@ protected:
         image->Owner().SetActive(false);
         WebPage* page = image->Owner().AddComponent<WebPage>();
         page->store = store;
-        page->message += [this](const std::string& path) { heard.push_back("message " + path); };
+        page->message += [this](const std::string& path) { events.push_back("message " + path); };
         page->finished +=
-            [this](const std::string& address) { heard.push_back("finished " + Path(address)); };
-        page->failed += [this](const std::string& address) { heard.push_back("failed " + Path(address)); };
-        page->secondaryClosed += [this] { heard.push_back("closed"); };
+            [this](const std::string& address) { events.push_back("finished " + Path(address)); };
+        page->failed += [this](const std::string& address) { events.push_back("failed " + Path(address)); };
+        page->secondaryClosed += [this] { events.push_back("closed"); };
         page->Load(address);
         image->Owner().SetActive(true);
         return page;
@@ -125,21 +125,21 @@ protected:
         }
         return true;
     }
-    /// Waits for an event of a page, and forgets all events so far.
-    void AwaitEvent(const std::string& line) {
-        EXPECT_TRUE(Await([&] { return std::find(heard.begin(), heard.end(), line) != heard.end(); }))
-            << line << " among " << testing::PrintToString(heard);
-        heard.clear();
+    /// Waits for an event of a page. Returns all events since the last call.
+    Lines AwaitEvent(const std::string& line) {
+        EXPECT_TRUE(Await([&] { return std::find(events.begin(), events.end(), line) != events.end(); }))
+            << line << " among " << testing::PrintToString(events);
+        return std::exchange(events, {});
     }
     /// Waits until a page has reported something with its function say(), and forgets all reports so far.
-    void AwaitSaid(const std::string& line) {
-        const bool said = Await([&] {
+    void AwaitReport(const std::string& line) {
+        const bool isReported = Await([&] {
             std::lock_guard lock(m_mutex);
-            return std::find(m_said.begin(), m_said.end(), line) != m_said.end();
+            return std::find(m_reports.begin(), m_reports.end(), line) != m_reports.end();
         });
         std::lock_guard lock(m_mutex);
-        EXPECT_TRUE(said) << line << " among " << testing::PrintToString(m_said);
-        m_said.clear();
+        EXPECT_TRUE(isReported) << line << " among " << testing::PrintToString(m_reports);
+        m_reports.clear();
     }
     /// Returns how often a path was requested from the server.
     long CountRequests(const std::string& path) const {
@@ -148,7 +148,7 @@ protected:
                              [&](const outside::Request& request) { return request.path == path; });
     }
     /// Clicks on the page. The position is in the page's pixels, from the upper left corner.
-    void Press(float x, float y) { Click({x, 300 - y}); }
+    void Press(Vector2 position) { Click({position.x, 300 - position.y}); }
     /// Waits until the page shows this colour near its right edge.
     void AwaitColour(Colour colour) {
         EXPECT_TRUE(Await([&] {
@@ -161,11 +161,11 @@ protected:
     outside::LocalServer server;
     ui::RawImage* image = nullptr;
     std::string root, log;
-    Lines heard;
+    Lines events;
 
 private:
     std::mutex m_mutex;
-    Lines m_said;
+    Lines m_reports;
     Logger::Sink m_sink;
 };
 
@@ -187,123 +187,125 @@ protected:
         AwaitEvent("finished /page?token=secret");
         ASSERT_EQ(CountRequests("/page"), 1);
         AwaitColour(Yellow);
+
+        // The page gets the cookie of its own store, and the device's language.
+        const outside::Request request = server.Requests().front();
+        EXPECT_EQ(request.Header("Cookie"), "who=ruoxi");
+        EXPECT_EQ(request.Header("Accept-Language"), "zh-CN");
+        std::vector<WebCookie> cookies;
+        WebPage::GetCookies(page->store, server.Url("/"), [&](auto found) { cookies = std::move(found); });
+        EXPECT_TRUE(Await([&] { return !cookies.empty(); }));
+        EXPECT_EQ(cookies, (std::vector<WebCookie>{{"who", "ruoxi", "127.0.0.1", "/"}}));
     }
     void TearDown() override { EXPECT_THAT(log, Not(HasSubstr("secret"))); }
+
+    /// The middles of the controls of Page.html.
+    static constexpr Vector2 ClickButton{50, 25}, TextField{150, 25}, List{250, 25}, CloseLink{350, 25},
+        DownloadLink{150, 75}, DialogButton{250, 75}, WindowsButton{350, 75}, LoginLink{50, 125},
+        LocalFileLink{250, 125}, NextLink{350, 125}, CodeField{50, 175};
 
     WebPage* page = nullptr;
 };
 
 TEST_F(RealPageTest, UserOperatesThePageWithMouseKeyboardAndFinger) {
-    EXPECT_EQ(server.Requests().front().Header("Cookie"), "who=ruoxi");
-    EXPECT_EQ(server.Requests().front().Header("Accept-Language"), "zh-CN");
-
-    // A button, and a text field
-    Press(50, 25);
-    AwaitSaid("click");
-    Press(150, 25);
+    // The page reports what happens on it.
+    Press(ClickButton);
+    AwaitReport("click");
+    Press(TextField);
     EXPECT_TRUE(Await([] { return ui::EventSystem::IsTyping(); }));
     input.Type("你好!");
-    AwaitSaid("text 你好!");
+    AwaitReport("text 你好!");
     input.TypeKey(ui::KeyCode::Backspace);
-    AwaitSaid("text 你好");
+    AwaitReport("text 你好");
     input.TypeKey(ui::KeyCode::Return);
-    AwaitSaid("enter");
+    AwaitReport("enter");
 
-    // Press two text fields in turn, at different moments of the page's frames. The client must always know
-    // that the user is typing.
+    // While the user changes between two text fields, the client always knows that they are typing.
     for (int i = 0; i < 15; ++i) {
-        i % 2 == 0 ? Press(50, 175) : Press(150, 25);
+        Press(i % 2 == 0 ? CodeField : TextField);
         const auto end = std::chrono::steady_clock::now() + 50ms;
         while (std::chrono::steady_clock::now() < end) app->RunFrame();
         ASSERT_TRUE(ui::EventSystem::IsTyping()) << "after press " << i;
     }
 
-    // The last press was on the field for codes. Type a digit, and a point before it.
+    // The character code of "." is also the number of the key Delete.
+    Press(CodeField);
     input.Type("7");
-    AwaitSaid("code 7");
+    AwaitReport("code 7");
     input.TypeKey(ui::KeyCode::Home);
     input.Type(".");
-    AwaitSaid("code .7");
+    AwaitReport("code .7");
 
-    // A list opens below its control. Its second line is 36 pixels farther down.
-    Press(250, 25);
-    AwaitSaid("list");
-    Press(250, 50 + 36);
-    AwaitSaid("chose 2");
+    Press(List);
+    AwaitReport("list");
+    Press({250, 86});  // the second line of the list, which has opened below its control
+    AwaitReport("chose 2");
 
-    // Dialogs would block the client, so they are answered with "no" at once.
-    Press(250, 75);
-    AwaitSaid("agreed false");
+    // The client answers "no" to the page's question.
+    Press(DialogButton);
+    AwaitReport("agreed false");
 
-    // A finger taps and drags.
+    input.Wheel({0, -2});
+    AwaitReport("scrolled");
+
+    // Phones have no mouse, so the user taps and drags with a finger.
     page->Load(server.Url("/page"));
     AwaitEvent("finished /page");
     Settings::Get().profile = "phone";
-    Press(50, 25);
-    AwaitSaid("click");
+    Press(ClickButton);
+    AwaitReport("click");
     Drag({350, 50}, {350, 70});
-    AwaitSaid("scrolled");
+    AwaitReport("scrolled");
 }
 
 TEST_F(RealPageTest, LinksOpenWindowsAndPagesOrSendMessagesToTheClient) {
-    // The button opens the red page "/second" six times, but only one window appears. Reloading removes it
+    // The button tries to open the red page "/second" in six windows. Reloading closes the one that appears,
     // without the event "closed".
-    Press(350, 75);
+    Press(WindowsButton);
     AwaitColour(Red);
-    heard.clear();
+    events.clear();
     page->Reload();
     AwaitColour(Yellow);
-    EXPECT_TRUE(Await([&] { return !heard.empty(); }));
-    EXPECT_THAT(heard, testing::ElementsAre("finished /page?token=secret"));
+    EXPECT_EQ(AwaitEvent("finished /page?token=secret"), Lines{"finished /page?token=secret"});
 
     // The red page closes itself when it's pressed.
-    Press(350, 75);
+    Press(WindowsButton);
     AwaitColour(Red);
-    Press(50, 75);
+    Press({50, 75});
     AwaitEvent("closed");
     AwaitColour(Yellow);
 
-    // Links to a download and to a local file do nothing. Each press of the button has loaded "/second" only
-    // once.
-    Press(150, 75);
-    Press(250, 125);
-    Press(50, 25);
-    AwaitSaid("click");
+    // These links do nothing.
+    Press(DownloadLink);
+    Press(LocalFileLink);
+    Press(ClickButton);
+    AwaitReport("click");
+    // Of the twelve windows, only two have loaded their page.
     EXPECT_EQ(CountRequests("/second"), 2);
 
-    // Follow a link, and go back.
     EXPECT_FALSE(page->CanGoBack());
-    Press(350, 125);
+    Press(NextLink);
     AwaitEvent("finished /next");
     AwaitColour(Blue);
     EXPECT_TRUE(Await([&] { return page->CanGoBack(); }));
     page->GoBack();
     AwaitColour(Yellow);
     EXPECT_EQ(Path(page->Address()), "/page?token=secret");
-    input.Wheel({0, -2});
-    AwaitSaid("scrolled");
 
-    // Two links send messages, the second one through the server. A frame that tries it without the user
-    // can't.
+    // Two links send messages, the second one by a redirect of the server.
     page->Load(server.Url("/page"));
     AwaitEvent("finished /page");
     Settings::Get().profile = "phone";
-    Press(350, 25);
+    Press(CloseLink);
     AwaitEvent("message close");
-    Press(50, 125);
+    Press(LoginLink);
     AwaitEvent("message orbix.login");
-    page->Load(server.Url("/framed"));
-    EXPECT_TRUE(Await([&] { return std::ranges::count(heard, "finished /framed") > 0; }));
-    EXPECT_THAT(heard, Not(Contains("message close")));
 
-    // The client can read the cookies of this store.
-    std::vector<WebCookie> cookies;
-    WebPage::GetCookies(WebStore::Windows, server.Url("/"), [&](auto found) { cookies = std::move(found); });
-    EXPECT_TRUE(Await([&] { return !cookies.empty(); }));
-    EXPECT_EQ(cookies, (std::vector<WebCookie>{{"who", "ruoxi", "127.0.0.1", "/"}}));
+    // This page tries to send the message "close" without the user.
+    page->Load(server.Url("/framed"));
+    EXPECT_THAT(AwaitEvent("finished /framed"), Not(Contains("message close")));
 }
 
-/// The browser skips images if the client is slow, but the last one must arrive.
 TEST_F(BrowserTest, LastPictureOfAnAnimationArrivesAtASlowClient) {
     Open(server.Url("/moving"));
     AwaitEvent("finished /moving");
@@ -319,22 +321,20 @@ TEST_F(BrowserTest, LastPictureOfAnAnimationArrivesAtASlowClient) {
 }
 
 TEST_F(BrowserTest, PageThatOpensManyWindowsDoesntDisturbOthers) {
-    WebPage* beside = Open(server.Url("/next"));
+    WebPage* earlier = Open(server.Url("/next"));
     AwaitEvent("finished /next");
 
-    // This page tries to open "/second" in 40 new windows.
+    // This page tries to open "/second" in 40 new windows. Meanwhile, another page opens.
     Open(server.Url("/flood"));
     AwaitEvent("finished /flood");
-    // While "/flood" opens many windows, another page must get its own window, not one of those.
     Open(server.Url("/page"));
     AwaitEvent("finished /page");
-    AwaitSaid("flooded");
+    AwaitReport("flooded");
 
-    // The page that was there before still loads others.
-    beside->Load(server.Url("/page?again"));
+    earlier->Load(server.Url("/page?again"));
     AwaitEvent("finished /page?again");
 
-    // In the end, only the three pages have a window, and the browser hasn't crashed.
+    // In the end, only the three pages have a window.
     size_t windows = 0;
     const auto countWindows = [&](const JsonData* all) { windows = all->At("targetInfos").Count(); };
     EXPECT_TRUE(Await([&] {
@@ -343,26 +343,27 @@ TEST_F(BrowserTest, PageThatOpensManyWindowsDoesntDisturbOthers) {
     })) << windows
         << " windows";
     EXPECT_EQ(CountRequests("/second"), 0);
+    // A crash of the browser would have been logged.
     EXPECT_THAT(log, Not(testing::ContainsRegex("[Tt]he browser")));
 }
 
-TEST_F(BrowserTest, PagesThatCantBeShownFailAndOthersLoadAfterThem) {
+TEST_F(BrowserTest, OnlyWebPagesAndShippedPagesLoad) {
     // Nobody listens at this port.
     WebPage* page = Open("http://127.0.0.1:9999/nobody?token=secret");
     AwaitEvent("failed http://127.0.0.1:9999/nobody?token=secret");
 
-    // Addresses that aren't web pages, shipped files that don't exist or are outside the shipped folder, and
-    // a download
+    // Other kinds of addresses, and shipped files that don't exist or are outside the shipped folder
     for (const char* address : {"file:///etc/passwd", "chrome://version", "javascript:1", "page", "",
                                 "streaming-assets://../secret", "streaming-assets://a/%2e%2e/%2E%2e/secret",
                                 "streaming-assets://HTML/absent.html", "streaming-assets://HTML"}) {
         page->Load(address);
         AwaitEvent("failed " + std::string(address));
     }
+    // A download
     page->Load(server.Url("/file"));
     AwaitEvent("failed /file");
 
-    // A shipped page loads like a web page, and may use other shipped files.
+    // A shipped page may use other shipped files.
     Settings::Get().content = root + "/content";
     files::Write(root + "/content/HTML/a page.html", "<link rel=stylesheet href=style.css>");
     files::Write(root + "/content/HTML/style.css", "body {background: blue}");
@@ -370,49 +371,43 @@ TEST_F(BrowserTest, PagesThatCantBeShownFailAndOthersLoadAfterThem) {
     AwaitEvent("finished streaming-assets://HTML/a%20page.html#about");
     AwaitColour(Blue);
 
-    // The client's error page has the address of the failed page after the "#". Reloading it loads that page.
-    files::Write(root + "/content/HTML/error.html",
-                 files::Read(TEST_DATA "/../../../../content/HTML/errorPage.html"));
-    const std::string error = "streaming-assets://HTML/error.html#" + EscapeValue(server.Url("/page"));
+    // Secrets in addresses aren't logged.
+    EXPECT_THAT(log, Not(HasSubstr("token")));
+}
+
+TEST_F(BrowserTest, ReloadLoadsThePageThatIsMissing) {
+    // The server answers the first request for each page half a second late. So the first page hasn't arrived
+    // when the second one is loaded, and that one hasn't arrived when it's reloaded.
+    for (const char* path : {"/next", "/page"}) server.AddFault(path, {.times = 1, .late = 500ms});
+    WebPage* page = Open(server.Url("/next"));
+    EXPECT_TRUE(Await([&] { return CountRequests("/next") > 0; }));
+    page->Load(server.Url("/page"));
+    EXPECT_TRUE(Await([&] { return CountRequests("/page") > 0; }));
+    page->Reload();
+    AwaitEvent("finished /page");
+
+    // The client's error page has the address of the missing page after the "#".
+    const std::string error = "streaming-assets://HTML/errorPage.html#" + EscapeValue(server.Url("/page"));
     page->Load(error);
     AwaitEvent("finished " + error);
     page->Reload();
     AwaitEvent("finished /page");
 
-    // After a crash of the whole browser, the page can be loaded again.
-    auto* browser = static_cast<Chromium*>(Browser::Current());
-    page->Load(server.Url("/page"));
-    AwaitEvent("finished /page");
-    browser->Call({}, "Browser.crash");
+    static_cast<Chromium*>(Browser::Current())->Call({}, "Browser.crash");
     AwaitEvent("failed /page");
     page->Reload();
     AwaitEvent("finished /page");
     AwaitColour(Yellow);
-    EXPECT_THAT(log, Not(HasSubstr("token")));
 }
 
-TEST_F(BrowserTest, ReloadBeforeThePageHasArrivedLoadsIt) {
-    // The server answers the first request for each page half a second late.
-    for (const char* path : {"/next", "/page"}) server.AddFault(path, {.times = 1, .late = 500ms});
-    WebPage* page = Open(server.Url("/next"));
-    EXPECT_TRUE(Await([&] { return CountRequests("/next") > 0; }));
-
-    // Load another page before the first one has arrived, and reload that one before it has arrived.
-    page->Load(server.Url("/page"));
-    EXPECT_TRUE(Await([&] { return CountRequests("/page") > 0; }));
-    page->Reload();
-    AwaitEvent("finished /page");
-}
-
-TEST_F(BrowserTest, CertificateIsAcceptedOnlyWithItsAuthorityInTheSettings) {
+TEST_F(BrowserTest, SecurePageLoadsOnlyIfTheSettingsNameItsAuthority) {
     // The server's certificate comes from an authority that no browser knows.
     WebPage* page = Open(server.SecureUrl("/next"));
     AwaitEvent("failed " + server.SecureUrl("/next"));
-
-    // Start the browser again, now with this authority.
-    app->RunFrame();
     page->Owner().Destroy();
     app->RunFrame();
+
+    // The browser learns of this authority when it starts.
     web::Stop();
     Settings::Get().authority = server.AuthorityFile();
     web::Start(*app);
@@ -421,10 +416,10 @@ TEST_F(BrowserTest, CertificateIsAcceptedOnlyWithItsAuthorityInTheSettings) {
 }
 
 TEST_F(BrowserTest, EveryLoadFailsWithoutABrowser) {
-    // The program "true" ends at once. So does the real browser, for users who can't use its sandbox.
+    // The program "true" ends at once.
     for (const char* program : {"no-such-browser", "true"}) {
-        const auto none = std::make_shared<Chromium>(program);
-        Browser::SetCurrent(none.get());
+        const auto browser = std::make_shared<Chromium>(program);
+        Browser::SetCurrent(browser.get());
         WebPage* page = Open("https://town/");
         AwaitEvent("failed https://town/");
         EXPECT_TRUE(page->Initialised());
@@ -442,7 +437,7 @@ TEST_F(BrowserTest, EveryLoadFailsWithoutABrowser) {
     EXPECT_THAT(log, HasSubstr("no-such-browser: "));
 }
 
-/// Not a test by itself: the next test runs this as the client that it kills.
+/// Not a test by itself: BrowserEndsWhenTheClientIsKilled runs this as the client.
 TEST_F(BrowserTest, DISABLED_ShowsAPageUntilKilled) {
     Open(std::getenv("PAGE"));
     Await([] { return false; });
@@ -467,11 +462,10 @@ std::vector<int> Descendants(int process) {
 }
 
 TEST_F(BrowserTest, BrowserEndsWhenTheClientIsKilled) {
+    // Start this program again as the client, with the test above. Its temporary files go into this test's
+    // folder, which is deleted at the end.
     setenv("PAGE", server.Url("/page").c_str(), 1);
-    // Put the client's temporary files into this test's folder, which is deleted at the end.
     for (const char* name : {"TMPDIR", "TEST_TMPDIR"}) setenv(name, (root + "/").c_str(), 1);
-
-    // Start this program again as the client, with the test above.
     const char* const arguments[] = {"client", "--gtest_also_run_disabled_tests",
                                      "--gtest_filter=*ShowsAPageUntilKilled", "--gtest_brief=1", nullptr};
     pid_t client = 0;
@@ -480,7 +474,7 @@ TEST_F(BrowserTest, BrowserEndsWhenTheClientIsKilled) {
               0);
     for (const char* name : {"TMPDIR", "TEST_TMPDIR"}) unsetenv(name);
 
-    // Once the client's browser has requested the page, all its processes run. Kill only the client.
+    // Once the browser has requested the page, all its processes run.
     server.WaitForRequests(1);
     const std::vector<int> browser = Descendants(client);
     EXPECT_GE(browser.size(), 3u);

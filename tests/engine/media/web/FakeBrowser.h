@@ -10,7 +10,7 @@
 ///
 ///     FakeBrowser browser;
 ///     panel->LoadUrl("https://town/shop");
-///     EXPECT_EQ(browser.Calls(), (std::vector<std::string>{"load https://town/shop"}));
+///     EXPECT_EQ(browser.TakeCalls(), (std::vector<std::string>{"load https://town/shop"}));
 ///     page->message.Raise("close");    // tests raise a page's events themselves
 ///
 /// A page raises its event `initialised` in its first frame, but only after web::Start().
@@ -31,7 +31,7 @@ public:
     /// Returns what pages have requested since the last call: "load ADDRESS", "reload", "stop", "back", "type
     /// TEXT", "key CODE", "press X Y", "release X Y", "wheel Y", "cookie STORE ADDRESS TEXT", "clear STORE"
     /// and "closed".
-    std::vector<std::string> Calls() { return std::exchange(*m_calls, {}); }
+    std::vector<std::string> TakeCalls() { return std::exchange(*m_calls, {}); }
     const std::shared_ptr<Page>& PageAt(size_t index) const { return m_pages.at(index); }
     size_t PageCount() const { return m_pages.size(); }
 

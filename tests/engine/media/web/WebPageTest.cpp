@@ -14,7 +14,7 @@ namespace {
 using Lines = std::vector<std::string>;
 
 /// A page of 200 x 100 pixels on an image of 100 x 50, whose upper left corner is at (50, 150). The browser
-/// is a fake that records what pages request. Taking the record with Calls() empties it.
+/// is a fake that records what pages request. Taking the record with TakeCalls() empties it.
 class WebPageTest : public UiStage {
 protected:
     WebPageTest() {
@@ -32,51 +32,46 @@ protected:
     WebPage* page = nullptr;
 };
 
-TEST_F(WebPageTest, LoadsItsInitialAddressInTheFirstFrame) {
+TEST_F(WebPageTest, PageLoadsItsInitialAddressAndClosesWithItsObject) {
     page->initialAddress = "https://town/first";
     app->RunFrame();
     EXPECT_TRUE(page->Initialised());
-    EXPECT_EQ(browser.Calls(), (Lines{"load https://town/first"}));
+    EXPECT_EQ(browser.TakeCalls(), Lines{"load https://town/first"});
+
+    page->Owner().Destroy();
+    app->RunFrame();
+    EXPECT_EQ(browser.TakeCalls(), Lines{"closed"});
 }
 
-TEST_F(WebPageTest, AddressThatIsLoadedAtTheStartReplacesTheInitialOne) {
+TEST_F(WebPageTest, AddressLoadedDuringInitialisationReplacesTheInitialOne) {
+    page->initialAddress = "https://town/first";
+    page->initialised += [&] { page->Load("https://town/second"); };
     app->RunFrame();
-    browser.Calls();
-
-    WebPage* other = Add<ui::RawImage>("Other", {0, 0, 10, 10})->Owner().AddComponent<WebPage>();
-    other->initialAddress = "https://town/first";
-    other->initialised += [&] { other->Load("https://town/second"); };
-    app->RunFrame();
-    EXPECT_EQ(browser.Calls(), (Lines{"load https://town/second"}));
-
-    // Destroying the object closes the page in the browser.
-    other->Owner().Destroy();
-    app->RunFrame();
-    EXPECT_EQ(browser.Calls(), (Lines{"closed"}));
+    EXPECT_EQ(browser.TakeCalls(), Lines{"load https://town/second"});
 }
 
 TEST_F(WebPageTest, PointerPositionIsInPixelsOfThePageFromItsUpperLeftCorner) {
     app->RunFrame();
 
-    // 25 to the right of the image's upper left corner, and 10 below it. The page has twice as many pixels.
+    // This is 25 to the right of the image's upper left corner, and 10 below it. The page has twice as many
+    // pixels as the image.
     Click({75, 140});
     input.Wheel({0, -1});
     app->RunFrame();
 
-    EXPECT_EQ(browser.Calls(), (Lines{"press 50 20", "release 50 20", "wheel -1"}));
+    EXPECT_EQ(browser.TakeCalls(), (Lines{"press 50 20", "release 50 20", "wheel -1"}));
 }
 
-TEST_F(WebPageTest, TakesKeysOnlyWhileOneOfItsTextFieldsIsEdited) {
+TEST_F(WebPageTest, PageTakesKeysOnlyWhileOneOfItsTextFieldsIsEdited) {
     // The user presses the page, but no text field.
     app->RunFrame();
     Click({75, 140});
-    browser.Calls();
+    browser.TakeCalls();
     input.Type("w");
     app->RunFrame();
     EXPECT_FALSE(ui::EventSystem::IsTyping());
-    EXPECT_EQ(browser.Calls(), Lines());
+    EXPECT_EQ(browser.TakeCalls(), Lines());
 
-    // Now a text field has the focus.
     browser.PageAt(0)->editing = true;
     app->RunFrame();
     EXPECT_TRUE(ui::EventSystem::IsTyping());
@@ -84,42 +79,40 @@ TEST_F(WebPageTest, TakesKeysOnlyWhileOneOfItsTextFieldsIsEdited) {
     input.TypeKey(ui::KeyCode::Backspace);
     input.Type("!");
     app->RunFrame();
-    EXPECT_EQ(browser.Calls(), (Lines{"type 你好", "key 8", "type !"})) << "8 is Backspace";
+    EXPECT_EQ(browser.TakeCalls(), (Lines{"type 你好", "key 8", "type !"}));  // 8 is Backspace
 
-    // Pressing something else ends it.
+    // The user presses something else.
     Click({300, 10});
     EXPECT_FALSE(ui::EventSystem::IsTyping());
 }
 
-TEST_F(WebPageTest, PageWithTakesKeysGetsKeysUnlessTheUserTypesElsewhere) {
-    WebPage* shop = Add<ui::RawImage>("Shop", {50, 100, 100, 50})->Owner().AddComponent<WebPage>();
-    shop->takesKeys = true;
-    ui::Button* button = Add<ui::Button>("Reload", {200, 0, 50, 50});
+TEST_F(WebPageTest, PageThatTakesAllKeysGetsThemUnlessATextFieldElsewhereIsSelected) {
+    page->takesKeys = true;
+    ui::Button* button = Add<ui::Button>("Button", {200, 0, 50, 50});
     ui::InputField* field = Add<ui::InputField>("Field", {300, 0, 50, 50});
     app->RunFrame();
 
-    // Types a letter, and returns true if it was sent to the page.
-    const auto typeAndCheckPageGetsIt = [&] {
-        browser.Calls();
+    // Types a letter, and returns what the page gets.
+    const auto typeLetter = [&] {
+        browser.TakeCalls();
         input.Type("w");
         app->RunFrame();
-        return browser.Calls() == Lines{"type w"};
+        return browser.TakeCalls();
     };
-    EXPECT_TRUE(typeAndCheckPageGetsIt());
-
-    // A selected button doesn't need the letters, but a text field does.
+    EXPECT_EQ(typeLetter(), Lines{"type w"});
     button->Select();
     app->RunFrame();
-    EXPECT_TRUE(typeAndCheckPageGetsIt());
+    EXPECT_EQ(typeLetter(), Lines{"type w"});
     field->Select();
     app->RunFrame();
-    EXPECT_FALSE(typeAndCheckPageGetsIt());
+    EXPECT_EQ(typeLetter(), Lines());
 
-    // Pressing the page ends typing in the field.
+    // The user presses the page.
     Click({75, 140});
-    EXPECT_TRUE(typeAndCheckPageGetsIt());
+    EXPECT_EQ(typeLetter(), Lines{"type w"});
 
-    shop->Owner().Destroy();
+    // Without the page, the client gets the keys again.
+    page->Owner().Destroy();
     app->RunFrame();
     EXPECT_FALSE(ui::EventSystem::IsTyping());
 }

@@ -56,7 +56,7 @@ private:
 
 /// Returns the colour of a pixel on the screen as six hexadecimal digits, red first. The position is counted
 /// from the window's upper left corner.
-std::string Seen(int x, int y) {
+std::string ReadScreenColour(int x, int y) {
     int left = 0, top = 0;
     SDL_GetWindowPosition(render::Window(), &left, &top);
     xcb_connection_t* const display = xcb_connect(nullptr, nullptr);
@@ -75,7 +75,7 @@ std::string Seen(int x, int y) {
 }
 
 /// Acts as a program that requests the clipboard's text, but ends before it arrives.
-void AskAndLeave() {
+void RequestClipboardAndLeave() {
     xcb_connection_t* const display = xcb_connect(nullptr, nullptr);
     const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(display)).data->root;
     const xcb_window_t window = xcb_generate_id(display);
@@ -98,7 +98,7 @@ Asset<Texture> Plain(Colour colour) {
 }
 
 /// Fills the lower half of the view with many objects, one behind the other. Returns their textures.
-std::vector<Asset<Texture>> PutThings(Colour colour) {
+std::vector<Asset<Texture>> FillLowerHalf(Colour colour) {
     const auto mesh = Asset<Mesh>::Make("Lower half");
     mesh->SetVertices(std::vector<Vector3>{{-2, -2, 0}, {-2, 0, 0}, {2, 0, 0}, {2, -2, 0}});
     mesh->SetUv(std::vector<Vector2>{{0, 0}, {0, 1}, {1, 1}, {1, 0}});
@@ -117,14 +117,18 @@ std::vector<Asset<Texture>> PutThings(Colour colour) {
     return textures;
 }
 
+/// Lets two threads draw, and overwrites memory when it's freed. So a thread that still reads it draws
+/// something wrong.
+void MakeThreadErrorsVisible() {
+    setenv("LP_NUM_THREADS", "2", 1);
+    mallopt(M_PERTURB, 0x5a);
+}
+
 }  // namespace
 
 TEST(Window, ShowsThePictureAndEndsTheClientWithItsDisplay) {
     Display display;
-    // The software that draws in place of a graphics card then uses two threads.
-    setenv("LP_NUM_THREADS", "2", 1);
-    // Overwrite memory when it's freed. So a thread that still reads it gets wrong data at once.
-    mallopt(M_PERTURB, 0x5a);
+    MakeThreadErrorsVisible();
     Settings::Get().headless = false;
     Settings::Get().width = 320;
     Settings::Get().height = 180;
@@ -132,12 +136,13 @@ TEST(Window, ShowsThePictureAndEndsTheClientWithItsDisplay) {
     input::Start(app);
     render::Start(app);
 
-    // A red background, green objects in the lower half, and a UI with a blue square in the upper right
-    // corner
+    // A red background, green objects in the lower half, and a blue square in the upper right corner, which
+    // is part of the UI
+    const std::string red = "ff0000", green = "00ff00", blue = "0000ff";
     const auto camera = SceneObject::Create("Camera")->AddComponent<Camera>();
     camera->clear = CameraClear::Colour;
     camera->background = {1, 0, 0, 1};
-    const std::vector<Asset<Texture>> textures = PutThings({0, 1, 0, 1});
+    const std::vector<Asset<Texture>> textures = FillLowerHalf({0, 1, 0, 1});
     const Asset<Texture> front = Plain({0, 0, 0, 0});
     front->filter = TextureFilter::Point;
     front->SetPixels(12, 12, 4, 4, std::vector<Colour>(16, {0, 0, 1, 1}));
@@ -148,22 +153,21 @@ TEST(Window, ShowsThePictureAndEndsTheClientWithItsDisplay) {
         for (size_t i = frame % 100; i < textures.size(); i += 100) textures[i]->SetPixel(0, 0, {0, 1, 0, 1});
         app.RunFrame();
     }
-
-    EXPECT_TRUE(app.RunUntil([] { return Seen(20, 20) == "ff0000"; }, 1000));
-    EXPECT_EQ(Seen(160, 150), "00ff00");
-    EXPECT_EQ(Seen(310, 10), "0000ff");
+    EXPECT_TRUE(app.RunUntil([&] { return ReadScreenColour(20, 20) == red; }, /*frames=*/1000));
+    EXPECT_EQ(ReadScreenColour(160, 150), green);
+    EXPECT_EQ(ReadScreenColour(310, 10), blue);
 
     // In a smaller window, the square is still in the corner.
     SDL_SetWindowSize(render::Window(), 200, 120);
-    EXPECT_TRUE(app.RunUntil([] { return Seen(190, 10) == "0000ff"; }, 1000));
+    EXPECT_TRUE(app.RunUntil([&] { return ReadScreenColour(190, 10) == blue; }, /*frames=*/1000));
 
-    // Another program requests the clipboard's text, and ends before it arrives. The client must go on.
+    // The client goes on when another program requests the clipboard's text, but ends before it arrives.
     SDL_SetClipboardText("tea");
-    AskAndLeave();
+    RequestClipboardAndLeave();
     for (int i = 0; i < 10; ++i) app.RunFrame();
     EXPECT_TRUE(app.IsRunning());
 
-    // When the display is gone, the client ends within ten frames.
+    // The client ends with its display.
     display.End();
     for (int i = 0; i < 10 && app.IsRunning(); ++i) app.RunFrame();
     EXPECT_FALSE(app.IsRunning());

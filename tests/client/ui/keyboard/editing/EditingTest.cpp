@@ -13,8 +13,8 @@ class Editing : public FieldStage {};
 }  // namespace
 
 TEST_F(Editing, KeysChangeTextAndSelection) {
-    // In the texts, "|" is the caret, and "[" the other end of the selection. `copied`: what the clipboard
-    // has afterwards. It has "abc" before.
+    // In the texts, "|" is the caret, and "[" the other end of the selection. The clipboard contains "abc"
+    // before the keys, and `copied` afterwards.
     struct Case {
         const char* before;
         std::vector<KeyEvent> keys;
@@ -28,16 +28,16 @@ TEST_F(Editing, KeysChangeTextAndSelection) {
         {"你|好吗", {{KeyCode::Delete}}, "你|吗"},
         {"a[bc|d", {{KeyCode::Backspace}}, "a|d"},
         {"a|bc[d", {{KeyCode::Delete}}, "a|d"},
-        // Typed and pasted text replaces the selection.
+        // Typing and pasting.
         {"a[bc|d", {Character(U'😀')}, "a😀|d"},
         {"xy|z", {Shortcut(KeyCode::V)}, "xyabc|z"},
         {"x[y|z", {Shortcut(KeyCode::V)}, "xabc|z"},
+        // Copying and cutting.
         {"x[y|z", {Shortcut(KeyCode::C)}, "x[y|z", "y"},
         {"x|yz[", {Shortcut(KeyCode::X)}, "x|", "yz"},
-        // Without a selection, copying and cutting leave the clipboard as it is.
         {"xy|z", {Shortcut(KeyCode::C), Shortcut(KeyCode::X)}, "xy|z"},
+        // Selecting everything. With Alt, the key types its letter.
         {"xy|z", {Shortcut(KeyCode::A)}, "[xyz|"},
-        // With Alt, it's no shortcut.
         {"xy|z", {{KeyCode::A, U'a', ShortcutKey | AltKey}}, "xya|z"},
         // Moving the caret, and selecting with Shift.
         {"a[bc|d", {{KeyCode::LeftArrow}}, "a|bcd"},
@@ -50,56 +50,56 @@ TEST_F(Editing, KeysChangeTextAndSelection) {
         // The two Return keys have no effect.
         {"ab|", {{KeyCode::Return, U'\r'}, {KeyCode::KeypadEnter, U'\r'}}, "ab|"},
     };
-    for (VrInputField* field : {line, lines}) {
+    for (VrInputField* field : {singleLine, multiLine}) {
         field->ActivateInputField();
-        for (const Case& one : cases) {
+        for (const Case& each : cases) {
             Clipboard::Set("abc");
-            SetState(*field, one.before);
-            for (const KeyEvent& key : one.keys) field->ProcessEvent(key);
-            EXPECT_EQ(State(*field), one.after) << one.before;
-            EXPECT_EQ(Clipboard::Get(), one.copied) << one.before;
+            SetTextWithCaret(*field, each.before);
+            for (const KeyEvent& key : each.keys) field->ProcessEvent(key);
+            EXPECT_EQ(TextWithCaret(*field), each.after) << each.before;
+            EXPECT_EQ(Clipboard::Get(), each.copied) << each.before;
         }
     }
 }
 
 TEST_F(Editing, OnlyFieldWithSeveralLinesTakesLineBreaks) {
     Clipboard::Set("1\n2\t3");
-    for (VrInputField* field : {line, lines}) {
+    for (VrInputField* field : {singleLine, multiLine}) {
         field->ActivateInputField();
-        SetState(*field, "a[b|c");
+        // Select "b", press Return, and paste.
+        SetTextWithCaret(*field, "a[b|c");
         field->ProcessEvent(Character(U'\r'));
         field->ProcessEvent(Shortcut(KeyCode::V));
     }
-    EXPECT_EQ(State(*line), "a123|c");
-    EXPECT_EQ(State(*lines), "a\n1\n2\t3|c");
+    EXPECT_EQ(TextWithCaret(*singleLine), "a123|c");
+    EXPECT_EQ(TextWithCaret(*multiLine), "a\n1\n2\t3|c");
 }
 
 TEST_F(Editing, UpAndDownMoveCaretWithinItsColumn) {
-    lines->ActivateInputField();
-    const std::pair<const char*, const char*> down[] = {
-        {"a|b\ncdef", "ab\nc|def"},
-        // The next line is shorter.
-        {"abc|d\nef\ngh", "abcd\nef|\ngh"},
-        // There's no next line.
-        {"ab\nc|d", "ab\nc|d"},
-        // The key only clears the selection.
-        {"a[b|c\nd", "ab|c\nd"},
+    // In the texts, "|" is the caret, and "[" the other end of the selection.
+    const struct {
+        const char* before;
+        KeyEvent key;
+        const char* after;
+    } cases[] = {
+        {"a|b\ncdef", {KeyCode::DownArrow}, "ab\nc|def"},
+        {"ab\nc|def", {KeyCode::UpArrow}, "a|b\ncdef"},
+        // The other line is shorter.
+        {"abc|d\nef\ngh", {KeyCode::DownArrow}, "abcd\nef|\ngh"},
+        {"ab\ncde|f", Shift(KeyCode::UpArrow), "ab|\ncde[f"},
+        // There's no other line.
+        {"ab\nc|d", {KeyCode::DownArrow}, "ab\nc|d"},
+        {"ab|\ncdef", {KeyCode::UpArrow}, "ab|\ncdef"},
+        // If text is selected, the key only clears the selection.
+        {"a[b|c\nd", {KeyCode::DownArrow}, "ab|c\nd"},
+        {"ab|\ncde[f", {KeyCode::UpArrow}, "ab|\ncdef"},
     };
-    for (const auto& [before, after] : down) {
-        SetState(*lines, before);
-        Press(*lines, KeyCode::DownArrow);
-        EXPECT_EQ(State(*lines), after) << before;
+    multiLine->ActivateInputField();
+    for (const auto& each : cases) {
+        SetTextWithCaret(*multiLine, each.before);
+        multiLine->ProcessEvent(each.key);
+        EXPECT_EQ(TextWithCaret(*multiLine), each.after) << each.before;
     }
-
-    // Up: with Shift, the key selects. The next one clears the selection, and on the first line, another one
-    // has no effect.
-    SetState(*lines, "ab\ncde|f");
-    Press(*lines, KeyCode::UpArrow, ShiftKey);
-    EXPECT_EQ(State(*lines), "ab|\ncde[f");
-    Press(*lines, KeyCode::UpArrow);
-    EXPECT_EQ(State(*lines), "ab|\ncdef");
-    Press(*lines, KeyCode::UpArrow);
-    EXPECT_EQ(State(*lines), "ab|\ncdef");
 }
 
 }  // namespace Telvo::VR::IME

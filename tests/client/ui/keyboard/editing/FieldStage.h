@@ -14,14 +14,15 @@ namespace Telvo::VR::IME {
 using namespace engine;
 using namespace engine::ui;
 
-/// Fixture with the shipped text fields on a canvas. Characters are 10 wide and 20 high. `line` has room for
-/// 9 of them, `lines` for 3 lines of 10. The lower left corners of their texts are at (30, 8) and (30, 120).
+/// Fixture with the shipped text fields on a canvas. Characters are 10 wide and 20 high. `singleLine` has
+/// room for 9 of them, `multiLine` for 3 lines of 10. The lower left corners of their texts are at (30, 8)
+/// and (30, 120).
 class FieldStage : public UiStage {
 protected:
     FieldStage() {
         RegisterEditingTypes();
-        line = Build("HeadsetField", "[160,40]", "[0,0,0]");
-        lines = Build("HeadsetLongField", "[160,100]", "[0,100,0]");
+        singleLine = Build("HeadsetField", "[160,40]", "[0,0,0]");
+        multiLine = Build("HeadsetLongField", "[160,100]", "[0,100,0]");
         app->RunFrame();
     }
 
@@ -45,20 +46,21 @@ protected:
     static Label& LabelOf(const VrInputField& field) {
         return *field.Owner().Find("Area/Text")->GetComponent<Label>();
     }
-    static std::string Shown(const VrInputField& field) { return LabelOf(field).Text(); }
+    static std::string VisibleText(const VrInputField& field) { return LabelOf(field).Text(); }
     static DefaultCaret& CaretOf(const VrInputField& field) {
         return *field.Owner().GetComponentBelow<DefaultCaret>();
     }
 
     /// Returns the text with "|" at the caret, and "[" at the other end of the selection if there is one.
-    static std::string State(const VrInputField& field) {
+    static std::string TextWithCaret(const VrInputField& field) {
         std::u32string text = ToCodePoints(field.TextValue());
         const int caret = CaretOf(field).GetIndex(), anchor = CaretOf(field).GetSelectionIndex();
         text.insert(static_cast<size_t>(caret), U"|");
         if (anchor != caret) text.insert(static_cast<size_t>(anchor + (anchor > caret ? 1 : 0)), U"[");
         return ToUtf8(text);
     }
-    static void SetState(VrInputField& field, const std::string& state) {
+    /// Sets the text, and selects the part between "|" and "[" or, without "[", moves the caret to "|".
+    static void SetTextWithCaret(VrInputField& field, const std::string& state) {
         const std::u32string marked = ToCodePoints(state);
         const auto caret = static_cast<int>(marked.find(U'|')), anchor = static_cast<int>(marked.find(U'['));
         field.SetTextValue(ReplaceAll(ReplaceAll(state, "|", ""), "[", ""));
@@ -76,7 +78,7 @@ protected:
 
     /// Returns the rectangles that the caret or the selection covers, in the coordinates of the text's
     /// rectangle.
-    static std::vector<Rectangle> Covered(const VrInputField& field) {
+    static std::vector<Rectangle> CaretOrSelection(const VrInputField& field) {
         const auto& vertices = CaretOf(field).GetComponent<CanvasRenderer>()->Mesh().vertices;
         std::vector<Rectangle> covered;
         for (size_t i = 0; i + 3 < vertices.size(); i += 4) {
@@ -86,7 +88,7 @@ protected:
         return covered;
     }
 
-    VrInputField *line = nullptr, *lines = nullptr;
+    VrInputField *singleLine = nullptr, *multiLine = nullptr;
 };
 
 }  // namespace Telvo::VR::IME

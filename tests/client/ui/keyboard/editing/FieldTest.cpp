@@ -8,6 +8,7 @@
 namespace Telvo::VR::IME {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
@@ -38,19 +39,39 @@ public:
 
 class Fields : public FieldStage {
 protected:
+    /// Points on the two fields.
+    static constexpr Vector2 OnSingleLine{60, 20}, OnMultiLine{60, 150};
+    /// The next two functions return a point in the text of a field: so many characters from its left edge,
+    /// and in the given line from the top.
+    static constexpr Vector2 InSingleLine(float characters) { return {30 + 10 * characters, 20}; }
+    static constexpr Vector2 InMultiLine(int line, float characters) {
+        return {30 + 10 * characters, 170 - 20 * static_cast<float>(line)};
+    }
+
     Fields() {
         keyboard = SceneObject::Create("Keyboard")->AddComponent<TestKeyboard>();
         AbstractInputField::Keyboard = keyboard;
     }
     ~Fields() override { AbstractInputField::Keyboard = nullptr; }
 
+    VrInputFieldCustom& MakeFieldWithClearButton() {
+        const Template source(
+            JsonData::Parse(R"({"name":"Field","components":[{"type":"engine.RectangleTransform"},
+            {"type":"Telvo.VR.IME.VrInputFieldCustom","fields":{"_textComponent":{"ref":"text"},"_deleteButton":{"ref":"button"}}}],
+            "children":[{"name":"Area","components":[{"type":"engine.RectangleTransform"}],"children":[
+                {"name":"Text","components":[{"type":"engine.RectangleTransform"},{"type":"engine.ui.Label","id":"text"}]}]},
+                {"name":"Clear","components":[{"type":"engine.RectangleTransform"},{"type":"engine.ui.Button","id":"button"}]}]})"),
+            "test");
+        return *Instantiate(source.Root(), canvas)->GetComponent<VrInputFieldCustom>();
+    }
+
     /// Expects that no line is cut off, and that the caret is visible and at the same place as in a layout of
     /// the whole text.
     void ExpectCaretInSight(const std::string& after) {
-        Label& label = LabelOf(*lines);
+        Label& label = LabelOf(*multiLine);
         TextLayout whole;
-        whole.Populate(lines->TextValue(), label.Settings(label.Rectangle().Size()));
-        const int caret = CaretOf(*lines).GetIndex();
+        whole.Populate(multiLine->TextValue(), label.Settings(label.Rectangle().Size()));
+        const int caret = CaretOf(*multiLine).GetIndex();
         const auto& place = whole.Characters()[static_cast<size_t>(caret)];
         const TextLayout& shown = label.ShownLayout();
         ASSERT_LE(shown.Lines().size(), 3u) << after;
@@ -66,7 +87,7 @@ protected:
             if (std::abs(seen.x - place.x) < 0.01f && std::abs(shown.Lines()[0].top - seen.y - down) < 0.01f)
                 return;
         }
-        ADD_FAILURE() << after << ": the caret is out of sight in \"" << lines->TextValue() << "\" at "
+        ADD_FAILURE() << after << ": the caret is out of sight in \"" << multiLine->TextValue() << "\" at "
                       << caret << ", shown is \"" << label.Text() << "\"";
     }
 
@@ -75,217 +96,235 @@ protected:
 
 }  // namespace
 
-TEST_F(Fields, FieldTakesTextAfterAPressHasShownTheKeyboard) {
-    std::vector<std::string> endedTexts, setTexts;
-    line->onEndInput += [&](const std::string& text) { endedTexts.push_back(text); };
-    line->onValueChanged += [&](const std::string& text) { setTexts.push_back(text); };
-    Type(*line, "lost");
-    EXPECT_EQ(line->TextValue(), "");
+TEST_F(Fields, FieldTakesTextOnlyAfterAPress) {
+    Type(*singleLine, "lost");
+    EXPECT_EQ(singleLine->TextValue(), "");
 
-    Click({60, 20});
-    EXPECT_TRUE(line->IsInteractive());
+    Click(OnSingleLine);
+    EXPECT_TRUE(singleLine->IsInteractive());
     EXPECT_TRUE(keyboard->shown);
-    EXPECT_EQ(keyboard->GetInputField(), line);
+    EXPECT_EQ(keyboard->GetInputField(), singleLine);
 
-    // Keys of the device's own keyboard have no effect on the field, but they don't make the player walk
-    // either.
+    // Only the on-screen keyboard types into the field, and not the keys of the device.
     input.Type("wasd");
     app->RunFrame();
-    Type(*line, "<b>你好");
-    EXPECT_EQ(Shown(*line), "<b>你好");
-    EXPECT_FALSE(line->Owner().Find("Area/Hint")->Active());
+    Type(*singleLine, "<b>你好");
+    EXPECT_EQ(VisibleText(*singleLine), "<b>你好");
+    EXPECT_FALSE(singleLine->Owner().Find("Area/Hint")->Active());
+}
 
-    // Typing raises no onValueChanged, only SetTextValue() does. That also selects the text, so the next
-    // letter replaces it.
-    line->FinishInput();
-    EXPECT_TRUE(setTexts.empty());
-    line->SetTextValue("hello");
-    Type(*line, "q");
-    EXPECT_EQ(line->TextValue(), "q");
+TEST_F(Fields, FinishedAndSetTextsAreReportedButTypedLettersAreNot) {
+    std::vector<std::string> finishedTexts, setTexts;
+    singleLine->onEndInput += [&](const std::string& text) { finishedTexts.push_back(text); };
+    singleLine->onValueChanged += [&](const std::string& text) { setTexts.push_back(text); };
+
+    singleLine->ActivateInputField();
+    Type(*singleLine, "你好");
+    singleLine->FinishInput();
+    EXPECT_THAT(finishedTexts, ElementsAre("你好"));
+    EXPECT_THAT(setTexts, IsEmpty());
+
+    // SetTextValue() also selects the text, so the next letter replaces it.
+    singleLine->SetTextValue("hello");
+    Type(*singleLine, "q");
+    EXPECT_EQ(singleLine->TextValue(), "q");
     EXPECT_THAT(setTexts, ElementsAre("hello"));
-    EXPECT_THAT(endedTexts, ElementsAre("<b>你好"));
+    EXPECT_THAT(finishedTexts, ElementsAre("你好"));
 }
 
-TEST_F(Fields, FieldTakesNoTextWithoutFocusOrWhileDisabled) {
-    // A press on another field takes the focus away, and so does Escape.
-    Click({60, 20});
-    ASSERT_TRUE(line->IsInteractive());
-    Click({60, 150});
-    EXPECT_FALSE(line->IsInteractive());
-    EXPECT_TRUE(lines->IsInteractive());
-    Press(*lines, KeyCode::Escape);
-    EXPECT_FALSE(lines->IsInteractive());
+TEST_F(Fields, FocusEndsWithAPressOnAnotherFieldOrWithEscape) {
+    Click(OnSingleLine);
+    ASSERT_TRUE(singleLine->IsInteractive());
 
-    // A field that is disabled loses the focus, and a press doesn't bring it back.
-    Click({60, 150});
-    lines->SetInteractable(false);
-    Type(*lines, "lost");
-    Click({60, 150});
-    Type(*lines, "lost");
-    EXPECT_EQ(lines->TextValue(), "");
+    Click(OnMultiLine);
+    EXPECT_FALSE(singleLine->IsInteractive());
+    EXPECT_TRUE(multiLine->IsInteractive());
+
+    Press(*multiLine, KeyCode::Escape);
+    EXPECT_FALSE(multiLine->IsInteractive());
 }
 
-TEST_F(Fields, SingleLineShowsThePartAroundTheCaret) {
-    // Nine characters fit.
-    line->ActivateInputField();
-    Type(*line, "abcdefghijkl");
-    EXPECT_EQ(Shown(*line), "defghijkl");
+TEST_F(Fields, DisabledFieldTakesNoTextEvenAfterAPress) {
+    Click(OnMultiLine);
+    multiLine->SetInteractable(false);
+    Type(*multiLine, "lost");
+    Click(OnMultiLine);
+    Type(*multiLine, "lost");
+    EXPECT_EQ(multiLine->TextValue(), "");
+}
 
-    // The text only scrolls once the caret would leave the visible part.
-    for (int i = 0; i < 9; ++i) Press(*line, KeyCode::LeftArrow);
-    EXPECT_EQ(Shown(*line), "defghijkl");
-    Press(*line, KeyCode::LeftArrow);
-    EXPECT_EQ(Shown(*line), "cdefghijk");
-    Press(*line, KeyCode::Home);
-    EXPECT_EQ(Shown(*line), "abcdefghi");
+TEST_F(Fields, LongTextScrollsOnlyWhenTheCaretWouldLeaveTheField) {
+    singleLine->ActivateInputField();
+    Type(*singleLine, "abcdefghijkl");
+    EXPECT_EQ(VisibleText(*singleLine), "defghijkl");
 
-    // Because of zero-width characters, the visible part has more characters than the text that is pasted
-    // next. The field must still show the end of the pasted text.
-    SetState(*line, "|\u200B\u200B\u200B\u200Babcdefghijkl");
+    for (int i = 0; i < 9; ++i) Press(*singleLine, KeyCode::LeftArrow);
+    EXPECT_EQ(VisibleText(*singleLine), "defghijkl");
+    Press(*singleLine, KeyCode::LeftArrow);
+    EXPECT_EQ(VisibleText(*singleLine), "cdefghijk");
+    Press(*singleLine, KeyCode::Home);
+    EXPECT_EQ(VisibleText(*singleLine), "abcdefghi");
+
+    // The field has room for nine visible characters, and for the four invisible ones in front of them.
+    SetTextWithCaret(*singleLine, "|\u200B\u200B\u200B\u200Babcdefghijkl");
     Clipboard::Set("1234567890");
-    Press(*line, KeyCode::V, ShortcutKey);
-    EXPECT_EQ(Shown(*line), "234567890");
-
-    // At this width, the field has no room for text.
-    RectangleTransform& place = *RectangleTransform::Of(line->Owner());
-    place.SetWidth(60);
-    app->RunFrame();
-    line->UpdateText();
-    EXPECT_EQ(Shown(*line), "");
-    // The text appears as soon as there's room for it.
-    place.SetWidth(110);
-    app->RunFrame();
-    EXPECT_EQ(Shown(*line), "7890");
+    Press(*singleLine, KeyCode::V, ShortcutKey);
+    EXPECT_EQ(VisibleText(*singleLine), "234567890");
 }
 
-TEST_F(Fields, LongFieldScrollsToTheCaret) {
-    // Four lines of up to ten characters. Three fit.
-    lines->ActivateInputField();
-    Type(*lines, "一二三四五六七八九十甲乙丙丁戊己庚辛壬癸子丑寅卯辰巳午未申酉戌亥");
-    EXPECT_EQ(Shown(*lines), "甲乙丙丁戊己庚辛壬癸子丑寅卯辰巳午未申酉戌亥");
-    Press(*lines, KeyCode::Home);
-    EXPECT_EQ(Shown(*lines), "一二三四五六七八九十甲乙丙丁戊己庚辛壬癸子丑寅卯辰巳午未申酉");
+TEST_F(Fields, TextAppearsAsSoonAsTheFieldHasRoomForIt) {
+    constexpr float WithoutRoom = 60, WithRoomForFourCharacters = 110;
+    RectangleTransform& place = *RectangleTransform::Of(singleLine->Owner());
+    singleLine->ActivateInputField();
+    Type(*singleLine, "123456789");
+
+    place.SetWidth(WithoutRoom);
+    app->RunFrame();
+    Type(*singleLine, "0");
+    EXPECT_EQ(VisibleText(*singleLine), "");
+
+    place.SetWidth(WithRoomForFourCharacters);
+    app->RunFrame();
+    EXPECT_EQ(VisibleText(*singleLine), "7890");
+}
+
+TEST_F(Fields, FieldWithSeveralLinesScrollsToTheCaret) {
+    // These are four lines. Three fit.
+    multiLine->ActivateInputField();
+    Type(*multiLine, "一二三四五六七八九十甲乙丙丁戊己庚辛壬癸子丑寅卯辰巳午未申酉戌亥");
+    EXPECT_EQ(VisibleText(*multiLine), "甲乙丙丁戊己庚辛壬癸子丑寅卯辰巳午未申酉戌亥");
+    Press(*multiLine, KeyCode::Home);
+    EXPECT_EQ(VisibleText(*multiLine), "一二三四五六七八九十甲乙丙丁戊己庚辛壬癸子丑寅卯辰巳午未申酉");
 
     // The caret also stays in sight after random keys and texts.
     std::mt19937 random(18);
     const KeyCode keys[] = {KeyCode::UpArrow,   KeyCode::UpArrow,   KeyCode::DownArrow,
                             KeyCode::LeftArrow, KeyCode::Backspace, KeyCode::RightArrow,
                             KeyCode::Delete,    KeyCode::End,       KeyCode::Home};
-    const char* typed[] = {"\n", "你", "好", "a", "word ", "。", "\n\n"};
-    for (int i = 0; i < 3000 && !HasFailure(); ++i) {
+    const char* texts[] = {"\n", "你", "好", "a", "word ", "。", "\n\n"};
+
+    for (int step = 0; step < 3000 && !HasFailure(); ++step) {
         const size_t action = random() % 20;
         if (action < std::size(keys))
-            Press(*lines, keys[action], random() % 4 ? NoModifier : ShiftKey);
+            Press(*multiLine, keys[action], random() % 4 ? NoModifier : ShiftKey);
         else
-            Type(*lines, typed[random() % std::size(typed)]);
-        // Begin with an empty field again from time to time.
-        if (i % 500 == 499) lines->SetTextValue("");
-        ExpectCaretInSight("step " + std::to_string(i));
+            Type(*multiLine, texts[random() % std::size(texts)]);
+
+        const bool startsAgain = step % 500 == 499;
+        if (startsAgain) multiLine->SetTextValue("");
+        ExpectCaretInSight("step " + std::to_string(step));
     }
 }
 
 TEST_F(Fields, SelectionIsDrawnBehindItsVisibleCharacters) {
-    // Positions are relative to the middle of the text's rectangle. The first character of a line begins at
-    // -50, and each is 10 wide and 20 high.
-    line->ActivateInputField();
-    SetState(*line, "ab[cd|ef");
+    // In both fields, x is -50 where a line begins. A character is 10 wide and 20 high.
+    singleLine->ActivateInputField();
+    SetTextWithCaret(*singleLine, "ab[cd|ef");
     app->RunFrame();
-    EXPECT_THAT(Covered(*line), ElementsAre(Rectangle{-30, -10, 20, 20}));
+    EXPECT_THAT(CaretOrSelection(*singleLine), ElementsAre(Rectangle{-30, -10, 20, 20}));
 
-    // A selection over three lines.
-    lines->ActivateInputField();
-    SetState(*lines, "a[b\n一二三四五六七八九十cd|e");
+    // The lower edges of the three lines are at 10, -10 and -30.
+    multiLine->ActivateInputField();
+    SetTextWithCaret(*multiLine, "a[b\n一二三四五六七八九十cd|e");
     app->RunFrame();
-    const Rectangle three[] = {{-40, 10, 10, 20}, {-50, -10, 100, 20}, {-50, -30, 20, 20}};
-    EXPECT_THAT(Covered(*lines), testing::ElementsAreArray(three));
+    EXPECT_THAT(
+        CaretOrSelection(*multiLine),
+        ElementsAre(Rectangle{-40, 10, 10, 20}, Rectangle{-50, -10, 100, 20}, Rectangle{-50, -30, 20, 20}));
 
-    // Now the selection begins two lines above the visible part. Only the visible lines are drawn.
-    SetState(*lines, "1[\n2\n3\n4\n5|6");
+    // Only the last three lines of this text are visible.
+    SetTextWithCaret(*multiLine, "1[\n2\n3\n4\n5|6");
     app->RunFrame();
-    const Rectangle rest[] = {{-50, 10, 10, 20}, {-50, -10, 10, 20}, {-50, -30, 10, 20}};
-    EXPECT_THAT(Covered(*lines), testing::ElementsAreArray(rest));
+    EXPECT_THAT(
+        CaretOrSelection(*multiLine),
+        ElementsAre(Rectangle{-50, 10, 10, 20}, Rectangle{-50, -10, 10, 20}, Rectangle{-50, -30, 10, 20}));
 }
 
 TEST_F(Fields, CaretBlinksAtTheSameSpeedAtAnyFrameRate) {
-    for (const int rate : {20, 60, 144}) {
-        line->DeactivateInputField();
+    for (const int framesPerSecond : {20, 60, 144}) {
+        SCOPED_TRACE(framesPerSecond);
+        singleLine->DeactivateInputField();
         app->RunFrame();
-        EXPECT_TRUE(Covered(*line).empty());
+        EXPECT_THAT(CaretOrSelection(*singleLine), IsEmpty());
 
-        // Note when the caret appears and disappears within 3 s.
-        line->ActivateInputField();
+        // Note the times at which the caret appears or disappears within 3 s.
         std::vector<double> changes;
-        bool seen = false;
-        for (int frame = 0; frame < 3 * rate; ++frame) {
-            line->ActivateInputField();  // a second call must not make the caret blink faster
-            app->RunFrame(1.0 / rate);
-            if (Covered(*line).empty() == seen) changes.push_back((frame + 1.0) / rate);
-            seen = !Covered(*line).empty();
+        bool wasVisible = false;
+        for (int frame = 1; frame <= 3 * framesPerSecond; ++frame) {
+            singleLine->ActivateInputField();  // repeated calls have no effect
+            app->RunFrame(1.0 / framesPerSecond);
+            const bool isVisible = !CaretOrSelection(*singleLine).empty();
+            if (isVisible != wasVisible) changes.push_back(static_cast<double>(frame) / framesPerSecond);
+            wasVisible = isVisible;
         }
 
-        // The caret follows a sine wave that advances by 0.08 radians 60 times a second. It changes after
-        // each half of the wave, which takes 0.65 s.
-        const double half = 3.14159265 / 0.08 / 60;
-        ASSERT_EQ(changes.size(), 4u) << rate;
-        for (int i = 0; i < 4; ++i) EXPECT_NEAR(changes[static_cast<size_t>(i)], half * (i + 1), 1.5 / rate);
+        const auto around = [&](double seconds) {
+            return testing::DoubleNear(seconds, 1.5 / framesPerSecond);
+        };
+        EXPECT_THAT(changes, ElementsAre(around(0.6545), around(1.309), around(1.9635), around(2.618)));
     }
 }
 
 TEST_F(Fields, SelectionDoesNotBlink) {
-    line->ActivateInputField();
+    singleLine->ActivateInputField();
     app->RunFrame();
-    // SetTextValue() selects the whole text.
-    line->SetTextValue("ab");
+    SetTextWithCaret(*singleLine, "[ab|");
     for (int frame = 0; frame < 120; ++frame) {
         app->RunFrame();
-        ASSERT_FALSE(Covered(*line).empty()) << frame;
+        ASSERT_FALSE(CaretOrSelection(*singleLine).empty()) << frame;
     }
 
-    line->SetTextValue("");
-    line->DeactivateInputField();
+    // Without a selection and without the focus, nothing is drawn.
+    singleLine->SetTextValue("");
+    singleLine->DeactivateInputField();
     app->RunFrame();
-    EXPECT_TRUE(Covered(*line).empty());
+    EXPECT_THAT(CaretOrSelection(*singleLine), IsEmpty());
 }
 
 TEST_F(Fields, PointerPlacesCaretAndSelectsText) {
-    // The text begins at x = 30, and each character is 10 wide.
-    line->ActivateInputField();
-    Type(*line, "abcdefghijkl");  // "defghijkl" is visible
-    Click({30 + 24, 38});         // above the letters
-    EXPECT_EQ(State(*line), "abcde|fghijkl");
-    Drag({30 + 12, 20}, {30 + 38, 20});
-    EXPECT_EQ(State(*line), "abcd[efg|hijkl");
+    singleLine->ActivateInputField();
+    Type(*singleLine, "abcdefghijkl");
+    ASSERT_EQ(VisibleText(*singleLine), "defghijkl");
+    const Vector2 aboveTheLetters{0, 18};
+    Click(InSingleLine(2.4f) + aboveTheLetters);
+    EXPECT_EQ(TextWithCaret(*singleLine), "abcde|fghijkl");
+    Drag(InSingleLine(1.2f), InSingleLine(3.8f));
+    EXPECT_EQ(TextWithCaret(*singleLine), "abcd[efg|hijkl");
 
-    // While the pointer is beyond the field's edge, the selection grows by one character with each event.
-    input.MoveMouse({42, 20});
+    multiLine->ActivateInputField();
+    Type(*multiLine, "1\n2\n345\n6\n7890");
+    ASSERT_EQ(VisibleText(*multiLine), "345\n6\n7890");
+    Click(InMultiLine(/*line=*/0, 1.2f));
+    EXPECT_EQ(TextWithCaret(*multiLine), "1\n2\n3|45\n6\n7890");
+    Click(InMultiLine(/*line=*/1, 8));
+    EXPECT_EQ(TextWithCaret(*multiLine), "1\n2\n345\n6|\n7890");
+    Drag(InMultiLine(/*line=*/0, 1.2f), InMultiLine(/*line=*/-1, 1.2f));
+    EXPECT_EQ(TextWithCaret(*multiLine), "1\n2|\n3[45\n6\n7890");
+}
+
+TEST_F(Fields, DragBesideTheFieldScrollsAndSelectsOneCharacterAtATime) {
+    singleLine->ActivateInputField();
+    Type(*singleLine, "abcdefghijkl");
+    ASSERT_EQ(VisibleText(*singleLine), "defghijkl");
+
+    // Press after the "d", and move the pointer five times to the left of the field.
+    input.MoveMouse(InSingleLine(1.2f));
     app->RunFrame();
     input.PressButton();
     app->RunFrame();
-    for (float x = 20; x > 15; --x) {
+    for (const float x : {20.0f, 19.0f, 18.0f, 17.0f, 16.0f}) {
         input.MoveMouse({x, 20});
         app->RunFrame();
     }
     input.ReleaseButton();
     app->RunFrame();
-    EXPECT_EQ(State(*line), "|abcd[efghijkl");
-    EXPECT_EQ(Shown(*line), "abcdefghi");
-
-    // The field with several lines: its text begins at y = 120, and each line is 20 high.
-    lines->ActivateInputField();
-    Type(*lines, "1\n2\n345\n6\n7890");  // the last three lines are visible
-    Click({30 + 12, 120 + 50});
-    EXPECT_EQ(State(*lines), "1\n2\n3|45\n6\n7890");
-    Click({30 + 80, 120 + 30});
-    EXPECT_EQ(State(*lines), "1\n2\n345\n6|\n7890");
-    // A drag beyond the upper edge also selects the line above.
-    Drag({30 + 12, 120 + 50}, {30 + 12, 120 + 70});
-    EXPECT_EQ(State(*lines), "1\n2|\n3[45\n6\n7890");
+    EXPECT_EQ(TextWithCaret(*singleLine), "|abcd[efghijkl");
+    EXPECT_EQ(VisibleText(*singleLine), "abcdefghi");
 }
 
 TEST_F(Fields, CopiedFieldHasItsOwnCaretAndText) {
-    line->ActivateInputField();
-    Type(*line, "abc");
-    SceneObject* copy = Instantiate(line->Owner(), canvas);
+    singleLine->ActivateInputField();
+    Type(*singleLine, "abc");
+    SceneObject* copy = Instantiate(singleLine->Owner(), canvas);
     app->RunFrame();
     const auto field = copy->GetComponent<VrInputField>();
     EXPECT_EQ(copy->GetComponentsBelow<DefaultCaret>(true).size(), 1u);
@@ -293,62 +332,53 @@ TEST_F(Fields, CopiedFieldHasItsOwnCaretAndText) {
     field->ActivateInputField();
     Type(*field, "d");
     EXPECT_EQ(field->TextValue(), "d");
-    EXPECT_EQ(State(*line), "abc|");
+    EXPECT_EQ(TextWithCaret(*singleLine), "abc|");
 
-    // The keyboard forgets a field that is gone.
+    // The copy is destroyed while it has the focus.
     copy->Destroy();
-    EXPECT_EQ(keyboard->GetInputField(), nullptr);
     app->RunFrame();
+    EXPECT_EQ(keyboard->GetInputField(), nullptr);
 }
 
 TEST_F(Fields, ClearButtonIsVisibleWhileThereIsText) {
-    const Template built(JsonData::Parse(R"({"name":"F","components":[{"type":"engine.RectangleTransform"},
-        {"type":"Telvo.VR.IME.VrInputFieldCustom","fields":{"_textComponent":{"ref":"t"},"_deleteButton":{"ref":"b"}}}],
-        "children":[{"name":"Area","components":[{"type":"engine.RectangleTransform"}],"children":[
-            {"name":"Text","components":[{"type":"engine.RectangleTransform"},{"type":"engine.ui.Label","id":"t"}]}]},
-            {"name":"Clear","components":[{"type":"engine.RectangleTransform"},{"type":"engine.ui.Button","id":"b"}]}]})"),
-                         "test");
-    const auto field = Instantiate(built.Root(), canvas)->GetComponent<VrInputFieldCustom>();
-    SceneObject& clear = *field->Owner().Find("Clear");
+    VrInputFieldCustom& field = MakeFieldWithClearButton();
+    SceneObject& clearButton = *field.Owner().Find("Clear");
     app->RunFrame();
-    EXPECT_FALSE(clear.Active());
+    EXPECT_FALSE(clearButton.Active());
 
-    field->ActivateInputField();
-    Type(*field, "abc");
+    field.ActivateInputField();
+    Type(field, "abc");
     app->RunFrame();
-    EXPECT_TRUE(clear.Active());
+    EXPECT_TRUE(clearButton.Active());
 
-    clear.GetComponent<Button>()->Press();
+    clearButton.GetComponent<Button>()->Press();
     app->RunFrame();
-    EXPECT_EQ(field->TextValue(), "");
-    EXPECT_FALSE(clear.Active());
+    EXPECT_EQ(field.TextValue(), "");
+    EXPECT_FALSE(clearButton.Active());
 }
 
-TEST_F(Fields, KeyboardTypesIntoWebPageAfterAPressOnItsText) {
+TEST_F(Fields, KeyboardTypesIntoWebPageAfterAPress) {
     FakeBrowser browser;
     web::Start(*app);
-    SceneObject& object = Add<RawImage>("Page", {200, 100, 100, 50})->Owner();
-    object.AddComponent<WebPage>();
-    const auto field = object.AddComponent<WebPageField>();
-    // The page has the focus in one of its text fields, but the user hasn't pressed anything yet.
+    SceneObject& page = Add<RawImage>("Page", {200, 100, 100, 50})->Owner();
+    page.AddComponent<WebPage>();
+    const auto field = page.AddComponent<WebPageField>();
+    // One of the page's text fields has the focus from the start. Only a press shows the keyboard.
     browser.PageAt(0)->editing = true;
     app->RunFrame();
     EXPECT_FALSE(keyboard->shown);
-
     Click({250, 120});
     EXPECT_TRUE(keyboard->shown);
     EXPECT_EQ(keyboard->GetInputField(), field);
 
-    // Discard the calls for the click.
-    browser.Calls();
+    browser.TakeCalls();  // discards those for the click
     keyboard->ProcessKeyDown(KeyCode::None, U'你', NoModifier);
     field->FinishInput();
-    EXPECT_THAT(browser.Calls(), ElementsAre("type 你"));
-    // The page gets a line break as the Return key, whose code is 13.
+    EXPECT_THAT(browser.TakeCalls(), ElementsAre("type 你"));
     keyboard->ProcessKeyDown(KeyCode::None, U'\n', NoModifier);
-    EXPECT_THAT(browser.Calls(), ElementsAre("key 13"));
+    EXPECT_THAT(browser.TakeCalls(), ElementsAre("key 13"));  // the Return key
 
-    object.Destroy();
+    page.Destroy();
     app->RunFrame();
 }
 

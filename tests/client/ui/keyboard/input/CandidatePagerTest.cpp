@@ -56,22 +56,33 @@ protected:
         InputMethod::HandleInput("ni");
         pager->UpdateWords();
     }
-    /// Returns a text for each line: its words, each with a space after it.
-    Lines Words() const {
-        Lines lines;
+    /// Returns the words of each line.
+    std::vector<Lines> GetWordsInLines() const {
+        std::vector<Lines> lines;
         const SceneObject& content = *strip->Find("Lines");
         for (size_t i = 0; i < content.ChildCount(); ++i) {
-            std::string& line = lines.emplace_back();
-            for (size_t k = 0; k < content.Child(i).ChildCount(); ++k)
-                line += content.Child(i).Child(k).GetComponentBelow<engine::ui::Label>(true)->Text() + " ";
+            Lines& words = lines.emplace_back();
+            const SceneObject& line = content.Child(i);
+            for (size_t k = 0; k < line.ChildCount(); ++k)
+                words.push_back(line.Child(k).GetComponentBelow<engine::ui::Label>(true)->Text());
         }
         return lines;
     }
-    void Press(const std::string& button) {
-        strip->Find(button)->GetComponent<engine::ui::Button>()->onClick.Raise();
+    void Press(const SceneObject& button) { button.GetComponent<engine::ui::Button>()->onClick.Raise(); }
+    void ClickSecondWord() { Press(strip->Find("Lines")->Child(0).Child(1)); }
+    void ExpandStrip() {
+        Press(*strip->Find("Expand"));
+        Run(0.3);
     }
-    bool Visible(const std::string& button) const { return strip->Find(button)->Active(); }
-    float Scrolled() const { return RectangleTransform::Of(*strip->Find("Lines"))->AnchoredPosition().x; }
+    /// Presses the page button "Up" or "Down", and waits until the strip has scrolled. That takes 0.7 s.
+    void TurnPage(const std::string& button) {
+        Press(*strip->Find(button));
+        Run(0.8);
+    }
+    bool IsVisible(const std::string& part) const { return strip->Find(part)->Active(); }
+    /// Returns how far the pages have moved: one page to the left is -400.
+    float PagePosition() const { return RectangleTransform::Of(*strip->Find("Lines"))->AnchoredPosition().x; }
+    float StripHeight() const { return RectangleTransform::Of(*strip)->Size().y; }
     void Run(double seconds) {
         const double end = app->clock.Time() + seconds;
         while (app->clock.Time() < end) app->RunFrame();
@@ -82,107 +93,99 @@ protected:
 };
 
 TEST_F(CandidatePagerTest, WordsArePackedIntoLines) {
-    // Three cells of 100 fit into a line. Words with up to three letters take one, and those with up to six
-    // take two. If a word doesn't fit, later ones fill the line.
-    struct Case {
-        Lines words, lines;
+    // Three words with up to three letters fit into a line. Words with up to six letters need twice the room,
+    // and longer ones a whole line. If a word doesn't fit, shorter ones fill the line.
+    const struct {
+        Lines words;
+        std::vector<Lines> lines;
+    } cases[] = {
+        {{"aa", "bb", "cccc", "dd", "ee", "ff", "gg", "hh"},
+         {{"aa", "bb", "dd"}, {"cccc", "ee"}, {"ff", "gg", "hh"}}},
+        {{"a", "sevenss", "b", std::string(30, 'x')}, {{"a", "b"}, {"sevenss"}, {std::string(30, 'x')}}},
+        {{}, {}},
     };
-    for (const Case& c :
-         {Case{{"aa", "bb", "cccc", "dd", "ee", "ff", "gg", "hh"}, {"aa bb dd ", "cccc ee ", "ff gg hh "}},
-          // A word with seven letters or more fills a line.
-          {{"a", "sevenss", "b", std::string(30, 'x')}, {"a b ", "sevenss ", std::string(30, 'x') + " "}},
-          {{}, {}}}) {
-        ShowWords(c.words);
-        EXPECT_EQ(Words(), c.lines);
+    for (const auto& each : cases) {
+        ShowWords(each.words);
+        EXPECT_EQ(GetWordsInLines(), each.lines);
     }
+}
 
-    // Without words, there's no pinyin either, and its label is hidden.
-    EXPECT_FALSE(Visible("Pinyin"));
+TEST_F(CandidatePagerTest, PinyinIsHiddenWithoutWords) {
+    ShowWords({});
+    EXPECT_FALSE(IsVisible("Pinyin"));
     pager->UpdateDisplayPinyin("ni'hao");
-    EXPECT_TRUE(Visible("Pinyin"));
+    EXPECT_TRUE(IsVisible("Pinyin"));
 }
 
 TEST_F(CandidatePagerTest, EveryWordIsOnOneOfThePages) {
-    // Words that don't fit into a line wait for a later one. They must appear even if the input method has no
-    // more words.
     for (const Lines& words :
-         {Numbered(9), Numbered(10), Numbered(18), Numbered(27), Numbered(200),
+         {NumberedWords(9), NumberedWords(10), NumberedWords(18), NumberedWords(27), NumberedWords(200),
           Lines{"a", "b", "long", "c", "long", "d", "e", "f", "long", "g", "long", "long"}}) {
         SCOPED_TRACE(words.size());
         ShowWords(words);
-        EXPECT_FALSE(Visible("Down"));
-        Press("Expand");
-        Run(0.3);
-        EXPECT_EQ(RectangleTransform::Of(*strip)->Size().y, 150);
+        EXPECT_FALSE(IsVisible("Down"));
+        ExpandStrip();
+        EXPECT_EQ(StripHeight(), 150);
 
-        // Turn to the last page. Each turn scrolls by the width of a page, and takes 0.7 s.
         int pages = 1;
-        for (; Visible("Down") && pages < 100; ++pages) {
-            Press("Down");
-            Run(0.8);
-            EXPECT_NEAR(Scrolled(), -400 * pages, 0.01);
+        for (; IsVisible("Down") && pages < 100; ++pages) {
+            TurnPage("Down");
+            EXPECT_NEAR(PagePosition(), -400 * pages, 0.01);
         }
+        const std::vector<Lines> lines = GetWordsInLines();
+        const int pagesOfThreeLines = static_cast<int>(lines.size() + 2) / 3;
+        EXPECT_EQ(pages, pagesOfThreeLines);
+        Lines shown;
+        for (const Lines& line : lines) shown.insert(shown.end(), line.begin(), line.end());
+        EXPECT_THAT(shown, testing::UnorderedElementsAreArray(words));
 
-        // In the lines, a space follows each word.
-        std::string shown;
-        const Lines lines = Words();
-        for (const std::string& line : lines) shown += line;
-        EXPECT_EQ(std::ranges::count(shown, ' '), static_cast<long>(words.size()));
-        EXPECT_EQ(pages, static_cast<int>(lines.size() + 2) / 3);
-
-        // Turn back to the first page.
-        while (--pages > 0) {
-            EXPECT_TRUE(Visible("Up"));
-            Press("Up");
-            Run(0.8);
+        for (; pages > 1; --pages) {
+            EXPECT_TRUE(IsVisible("Up"));
+            TurnPage("Up");
         }
-        EXPECT_NEAR(Scrolled(), 0, 0.01);
-        EXPECT_FALSE(Visible("Up"));
+        EXPECT_NEAR(PagePosition(), 0, 0.01);
+        EXPECT_FALSE(IsVisible("Up"));
     }
 }
 
 TEST_F(CandidatePagerTest, NewWordsStopScrollingAndFoldTheStrip) {
-    for (const bool hide : {false, true}) {
-        SCOPED_TRACE(hide ? "hidden before the new words" : "visible all the time");
-        ShowWords(Numbered(100));
-        Press("Expand");
-        Run(0.3);
+    for (const bool isHiddenBefore : {false, true}) {
+        SCOPED_TRACE(isHiddenBefore);
+        ShowWords(NumberedWords(100));
+        ExpandStrip();
+        Press(*strip->Find("Down"));
+        Run(0.2);  // the strip is still scrolling
 
-        // New words come while the strip is still scrolling.
-        Press("Down");
-        Run(0.2);
-        if (hide) pager->Hide();
-        ShowWords(Numbered(100));
+        if (isHiddenBefore) pager->Hide();
+        ShowWords(NumberedWords(100));
         Run(1);
-        EXPECT_EQ(Scrolled(), 0);
-        EXPECT_EQ(RectangleTransform::Of(*strip)->Size().y, 50);
+        EXPECT_EQ(PagePosition(), 0);
+        EXPECT_EQ(StripHeight(), 50);
 
         // The buttons still work.
-        Press("Expand");
-        Run(0.3);
-        Press("Down");
-        Run(0.8);
-        EXPECT_NEAR(Scrolled(), -400, 0.01);
+        ExpandStrip();
+        TurnPage("Down");
+        EXPECT_NEAR(PagePosition(), -400, 0.01);
     }
 }
 
-TEST_F(CandidatePagerTest, ClickReportsTheWordThatIsShown) {
+TEST_F(CandidatePagerTest, ClickReportsTheShownWordAndCanReplaceAllWords) {
     std::string chosen;
     pager->SetOnCandidateClickDelegate([&](std::shared_ptr<const CandidateInfo> word) {
         chosen = word->Word;
         ShowWords({"next"});
     });
 
-    // The words change while the strip is hidden.
+    // The words change while the keyboard is hidden.
     canvas->SetActive(false);
     ShowWords({"a", "b"});
     ShowWords({"c", "d"});
     canvas->SetActive(true);
-    EXPECT_EQ(Words(), Lines{"c d "});
+    EXPECT_EQ(GetWordsInLines(), (std::vector<Lines>{{"c", "d"}}));
 
-    strip->Find("Lines")->Child(0).Child(1).GetComponent<engine::ui::Button>()->onClick.Raise();
+    ClickSecondWord();
     EXPECT_EQ(chosen, "d");
-    EXPECT_EQ(Words(), Lines{"next "});
+    EXPECT_EQ(GetWordsInLines(), std::vector<Lines>{Lines{"next"}});
 
     strip->Destroy();
     app->RunFrame();

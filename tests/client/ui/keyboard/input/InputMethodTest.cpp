@@ -23,124 +23,129 @@ protected:
         engine::Settings::Get().content = root + "/content";
         return root + "/content/config/Dict_Telvo";
     }
-    void StopAndClearLog() {
-        host->Destroy();
-        EXPECT_FALSE(InputMethod::IsReady());
-        log.clear();
+    /// Tells the input method that the user has chosen a word, and that no typed letters are left.
+    static bool ChooseWord(int page, int index) {
+        return InputMethod::HandleSelection(/*compositionString=*/"", page, index);
+    }
+    /// Creates an input method whose engine finds these words for every input.
+    void StartWithFakeEngine(const Lines& words = {}) {
+        UseFakeEngine(words);
+        ASSERT_TRUE(Start());
     }
 };
 
 TEST_F(InputMethodTest, FindsWordsForLettersAndNextWords) {
     ASSERT_TRUE(Start()) << testing::PrintToString(log);
     ASSERT_TRUE(InputMethod::HandleInput("women"));
-    EXPECT_EQ(InputMethod::GetPinyinSep(0, 0), "wo'men");
+    EXPECT_EQ(InputMethod::GetPinyinSep(/*page=*/0, /*index=*/0), "wo'men");
     const auto first = InputMethod::GetCandidate();
     EXPECT_EQ(first->Word, "我们");
-    EXPECT_EQ(first->MatchLength, 5);
+    EXPECT_EQ(first->MatchLength, 5);  // the word stands for all five letters
 
-    // After a word has been chosen, the engine suggests next words. They don't stand for typed letters.
-    ASSERT_TRUE(InputMethod::HandleSelection("", first->PageNumber, first->IndexInPage));
+    // After a word has been chosen, the engine suggests next words. They stand for no typed letters.
+    ASSERT_TRUE(ChooseWord(/*page=*/0, /*index=*/0));
     const auto next = InputMethod::GetCandidate();
     EXPECT_NE(next->Word, "");
     EXPECT_EQ(next->MatchLength, 0);
-    EXPECT_TRUE(InputMethod::HandleSelection("", 0, 0));
+    EXPECT_TRUE(ChooseWord(/*page=*/0, /*index=*/0));
 
-    // Type a whole sentence letter by letter, then only its beginning, and then other words.
+    // Type a whole sentence letter by letter, and choose it. Then type other letters.
     const std::string sentence = "womenqubeijing";
-    for (size_t i = 1; i <= sentence.size(); ++i) InputMethod::HandleInput(sentence.substr(0, i));
+    for (size_t length = 1; length <= sentence.size(); ++length)
+        InputMethod::HandleInput(sentence.substr(0, length));
     EXPECT_EQ(InputMethod::GetCandidate()->Word, "我们去北京");
-    EXPECT_TRUE(InputMethod::HandleSelection("", 0, 0));
+    EXPECT_TRUE(ChooseWord(/*page=*/0, /*index=*/0));
     for (const auto& [letters, word] :
          {std::pair{"womenq", "我们去"}, {"Women", "我们"}, {"nihao", "你好"}}) {
         InputMethod::HandleInput(letters);
         EXPECT_EQ(InputMethod::GetCandidate()->Word, word);
     }
-
-    // This letter isn't used in pinyin.
-    InputMethod::HandleInput("é");
+    InputMethod::HandleInput("é");  // no letter of pinyin
     EXPECT_EQ(InputMethod::GetCandidate(), CandidateInfo::NONE);
 }
 
 TEST_F(InputMethodTest, CandidatesComeInPagesOf48) {
-    // `count` and `listed`: how many words the engine reports, and how many it really lists. `candidates` and
-    // `withWord`: how many candidates there are, and how many of them have a word.
-    struct Case {
-        int count, listed;
-        size_t candidates, withWord;
-    };
-    UseFakeEngine({});
-    ASSERT_TRUE(Start());
-    for (const Case& c : {Case{0, 0, 0, 0},
-                          {48, 48, 48, 48},
-                          {49, 49, 49, 49},
-                          {96, 96, 96, 96},
-                          {100, 100, 100, 100},
-                          {5, 3, 5, 3}}) {
-        SCOPED_TRACE(c.count);
-        UseFakeEngine(Numbered(c.listed), c.count);
+    StartWithFakeEngine();
+    for (const int count : {0, 48, 49, 96, 100}) {
+        SCOPED_TRACE(count);
+        UseFakeEngine(NumberedWords(count));
         EXPECT_TRUE(InputMethod::HandleInput("ni"));
-        EXPECT_THAT(s_commands, ElementsAre("clear", "py26", "ni", "more"));
 
-        const auto all = Rest();
-        ASSERT_EQ(all.size(), c.candidates);
-        size_t withWord = 0;
-        for (size_t i = 0; i < all.size(); ++i) {
-            withWord += !all[i]->Word.empty();
-            EXPECT_EQ(all[i]->PageNumber * 48 + all[i]->IndexInPage, static_cast<int>(i));
-            EXPECT_EQ(all[i]->MatchLength, all[i]->Word.empty() ? 0 : 2);
+        const auto candidates = TakeCandidates();
+        ASSERT_EQ(candidates.size(), static_cast<size_t>(count));
+        for (int i = 0; i < count; ++i) {
+            const CandidateInfo& candidate = *candidates[static_cast<size_t>(i)];
+            EXPECT_EQ(candidate.Word, "w" + std::to_string(i));
+            EXPECT_EQ(candidate.PageNumber, i / 48);
+            EXPECT_EQ(candidate.IndexInPage, i % 48);
+            EXPECT_EQ(candidate.MatchLength, 2);  // the letters "ni"
         }
-        EXPECT_EQ(withWord, c.withWord);
     }
+}
 
-    // The word with index 5 on page 2 is word 2 * 48 + 5.
-    UseFakeEngine(Numbered(150));
+TEST_F(InputMethodTest, MissingWordsBecomeEmptyCandidates) {
+    StartWithFakeEngine();
+    UseFakeEngine({"a", "b", "c"}, /*count=*/5);
+    EXPECT_TRUE(InputMethod::HandleInput("ni"));
+
+    Lines words;
+    std::vector<int> matchLengths;
+    for (const auto& candidate : TakeCandidates()) {
+        words.push_back(candidate->Word);
+        matchLengths.push_back(candidate->MatchLength);
+    }
+    EXPECT_THAT(words, ElementsAre("a", "b", "c", "", ""));
+    EXPECT_THAT(matchLengths, ElementsAre(2, 2, 2, 0, 0));
+}
+
+TEST_F(InputMethodTest, EngineGetsTheLettersAndTheChosenWord) {
+    StartWithFakeEngine(NumberedWords(150));
     InputMethod::HandleInput("ni");
-    Rest();
-    EXPECT_TRUE(InputMethod::HandleSelection("", 2, 5));
-    EXPECT_EQ(s_commands.back(), "w101");
-    EXPECT_EQ(InputMethod::GetPinyinSep(0, 0), "");
+    // "py26" is pinyin on a full keyboard. Without "more", the engine lists only the first words.
+    EXPECT_THAT(s_engineCommands, ElementsAre("clear", "py26", "ni", "more"));
+
+    TakeCandidates();
+    EXPECT_TRUE(ChooseWord(/*page=*/2, /*index=*/5));
+    EXPECT_EQ(s_engineCommands.back(), "w101");  // 2 * 48 + 5
+    // The words that may come next have no pinyin.
+    EXPECT_EQ(InputMethod::GetPinyinSep(/*page=*/0, /*index=*/0), "");
 }
 
 TEST_F(InputMethodTest, InvalidEngineResultGivesNoCandidates) {
-    UseFakeEngine({});
-    ASSERT_TRUE(Start());
-    for (const char* result : {"", "secret", "[\"secret\"]", "{\"cands\":null,\"cand_count\":null}",
-                               "{\"cands\":\"secret\",\"cand_count\":\"-3\"}", "{\"cand_count\":{}}"}) {
-        s_result = result;
-        EXPECT_TRUE(InputMethod::HandleInput("ni")) << result;
-        EXPECT_EQ(InputMethod::GetCandidate(), CandidateInfo::NONE) << result;
-        EXPECT_FALSE(InputMethod::HandleSelection("", 0, 0)) << result;
+    StartWithFakeEngine();
+    for (const char* result : {"", "text", "[\"text\"]", "{\"cands\":null,\"cand_count\":null}",
+                               "{\"cands\":\"text\",\"cand_count\":\"-3\"}", "{\"cand_count\":{}}"}) {
+        SCOPED_TRACE(result);
+        s_engineResult = result;
+        EXPECT_TRUE(InputMethod::HandleInput("ni"));
+        EXPECT_EQ(InputMethod::GetCandidate(), CandidateInfo::NONE);
+        EXPECT_FALSE(ChooseWord(/*page=*/0, /*index=*/0));
     }
+}
 
-    // Numbers in place of texts are converted, and fractions are cut off.
-    s_result = R"({"codes":12,"cand_count":2.9,"cands":[7,"b"]})";
+TEST_F(InputMethodTest, NumbersInEngineResultAreConverted) {
+    StartWithFakeEngine();
+    s_engineResult = R"({"codes":12,"cand_count":2.9,"cands":[7,"b"]})";
     InputMethod::HandleInput("ni");
-    const auto words = Rest();
-    ASSERT_EQ(words.size(), 2u);
-    EXPECT_EQ(words[0]->Word, "7");
+    const auto candidates = TakeCandidates();
+    ASSERT_EQ(candidates.size(), 2u);
+    EXPECT_EQ(candidates[0]->Word, "7");
 }
 
 TEST_F(InputMethodTest, MoreThanTwentyLettersAreRefused) {
-    UseFakeEngine({});
-    ASSERT_TRUE(Start());
-    log.clear();
+    StartWithFakeEngine();
     EXPECT_FALSE(InputMethod::HandleInput(std::string(21, 'a')));
     EXPECT_THAT(log, ElementsAre("input length out of range."));
 }
 
-TEST_F(InputMethodTest, TypedLettersAndWordsAreNotLogged) {
+TEST_F(InputMethodTest, TypedLettersAndFoundWordsAreNotLogged) {
     std::string everything;
     engine::Logger::Shared().SetSink(
         [&](engine::Severity, std::string_view line) { everything += std::string(line) + "\n"; });
-    // The user types "mima", and the engine finds "password".
-    UseFakeEngine({"password"});
-    host = engine::SceneObject::Create("Input");
-    host->AddComponent<InputMethod>();
-    app->RunUntil([] { return InputMethod::IsReady(); });
+    StartWithFakeEngine({"password"});
     InputMethod::HandleInput("mima");
-    InputMethod::HandleSelection("", 0, 0);
-    // An invalid result isn't logged either.
-    s_result = "password";
+    ChooseWord(/*page=*/0, /*index=*/0);
+    s_engineResult = "password";  // invalid, since it's no JSON
     InputMethod::HandleInput("mima");
 
     EXPECT_THAT(everything, HasSubstr("***"));
@@ -151,16 +156,16 @@ TEST_F(InputMethodTest, TypedLettersAndWordsAreNotLogged) {
 TEST_F(InputMethodTest, EngineStartsOnlyWithCompleteDictionary) {
     const std::string dictionary = UseOwnDictionary();
     ASSERT_TRUE(Start());
-    StopAndClearLog();
+    host->Destroy();
+    EXPECT_FALSE(InputMethod::IsReady());
 
-    // If a shipped file can't be read, the copy from an earlier start stays in use.
+    // The copy that the first start has made replaces a missing file.
     std::filesystem::remove(dictionary + "/en5.bin");
     EXPECT_TRUE(Start());
-    EXPECT_EQ(log.size(), 1u);
-    StopAndClearLog();
+    EXPECT_THAT(log, ElementsAre(HasSubstr("en5.bin can't be read")));
+    host->Destroy();
 
-    // Without the dictionary's copy from an earlier start, the engine can't start, because the shipped file
-    // "en5.bin" is missing.
+    // In another data folder, there is no such copy.
     engine::Settings::Get().data = root + "/other";
     EXPECT_FALSE(Start());
     EXPECT_THAT(log, testing::Contains("input method engine initialization fail."));
@@ -168,26 +173,22 @@ TEST_F(InputMethodTest, EngineStartsOnlyWithCompleteDictionary) {
     EXPECT_FALSE(InputMethod::HandleInput("ni"));
     EXPECT_EQ(InputMethod::GetCandidate(), CandidateInfo::NONE);
     EXPECT_THAT(log, testing::Each("InputMethod has not been initialized successfully."));
-    log.clear();
 
-    // The engine can't start with a damaged file either.
-    engine::files::Write(dictionary + "/en5.bin", "dictionary");
+    // With a damaged file, the engine can't start either.
+    log.clear();
+    engine::files::Write(dictionary + "/en5.bin", "damaged");
     EXPECT_FALSE(Start());
 }
 
-TEST_F(InputMethodTest, SecondInputMethodIsDisabled) {
-    UseFakeEngine({"a"});
-    ASSERT_TRUE(Start());
-    const auto first = host;
-    host = engine::SceneObject::Create("Second");
-    const auto second = host->AddComponent<InputMethod>();
-    EXPECT_FALSE(second->Enabled());
+TEST_F(InputMethodTest, SecondInputMethodIsDisabledAndLeavesTheEngineRunning) {
+    StartWithFakeEngine();
+    engine::SceneObject* secondHost = engine::SceneObject::Create("Second");
+    EXPECT_FALSE(secondHost->AddComponent<InputMethod>()->Enabled());
     EXPECT_EQ(log.size(), 1u);
 
-    // Only the end of the first one ends the engine.
-    host->Destroy();
+    secondHost->Destroy();
     EXPECT_TRUE(InputMethod::HandleInput("ni"));
-    first->Destroy();
+    host->Destroy();
     EXPECT_FALSE(InputMethod::IsReady());
 }
 

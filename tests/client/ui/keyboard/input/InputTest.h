@@ -46,7 +46,8 @@ protected:
     }
 
     /// Replaces the input method's engine with a fake one. For every input, it finds these words, and reports
-    /// `count` as their number.
+    /// `count` as their number. `s_engineCommands` gets the commands that it receives. `s_engineResult` is
+    /// its answer as JSON.
     void UseFakeEngine(const Lines& words, int count) {
         engine::JsonData list = engine::JsonData::Array(), result;
         for (const std::string& word : words) list.Add(word);
@@ -54,26 +55,27 @@ protected:
         result["pinyin"] = "n'i";
         result["cand_count"] = count;
         result["cands"] = list;
-        s_result = result.Write();
-        s_commands.clear();
+        s_engineResult = result.Write();
+        s_engineCommands.clear();
         Library::session_open = [](const char*) { return 0; };
         Library::session_close = [] {};
-        Library::cmd_click_clear = [] { s_commands.push_back("clear"); };
-        Library::cmd_change_mode = [](const char* mode) { s_commands.push_back(mode); };
-        Library::cmd_click_codes = [](const char* codes) { s_commands.push_back(codes); };
-        Library::cmd_click_more = [] { s_commands.push_back("more"); };
-        Library::cmd_click_cand_by_str = [](const char* word) { s_commands.push_back(word); };
-        Library::get_result = [] { return s_result.c_str(); };
+        Library::cmd_click_clear = [] { s_engineCommands.push_back("clear"); };
+        Library::cmd_change_mode = [](const char* mode) { s_engineCommands.push_back(mode); };
+        Library::cmd_click_codes = [](const char* codes) { s_engineCommands.push_back(codes); };
+        Library::cmd_click_more = [] { s_engineCommands.push_back("more"); };
+        Library::cmd_click_cand_by_str = [](const char* word) { s_engineCommands.push_back(word); };
+        Library::get_result = [] { return s_engineResult.c_str(); };
     }
     void UseFakeEngine(const Lines& words) { UseFakeEngine(words, static_cast<int>(words.size())); }
 
-    static Lines Numbered(int count) {
+    /// Returns the words "w0", "w1" and so on.
+    static Lines NumberedWords(int count) {
         Lines words;
         for (int i = 0; i < count; ++i) words.push_back("w" + std::to_string(i));
         return words;
     }
     /// Returns the remaining candidates, but at most 1000.
-    static std::vector<std::shared_ptr<const CandidateInfo>> Rest() {
+    static std::vector<std::shared_ptr<const CandidateInfo>> TakeCandidates() {
         std::vector<std::shared_ptr<const CandidateInfo>> all;
         while (all.size() < 1000) {
             const auto next = InputMethod::GetCandidate();
@@ -85,8 +87,8 @@ protected:
 
     std::optional<engine::Application> app;
     engine::Ref<engine::SceneObject> host;
-    inline static std::string s_result;
-    inline static Lines s_commands;
+    inline static std::string s_engineResult;
+    inline static Lines s_engineCommands;
 };
 
 }  // namespace Telvo::VR::IME
