@@ -163,21 +163,22 @@ TEST_F(SpeechTest, RecordingGivesItsTextOrAnError) {
 class RealtimeTest : public SpeechTest {
 protected:
     RealtimeTest() {
-        server.OnSocket(RealtimePath, [this](const Request& opening, Socket socket) {
+        server.OnSocket(RealtimePath, [calls = calls](const Request& opening, Socket socket) {
             EXPECT_NE(opening.Header("X-Qor-Signature"), "");
-            socket.OnMessage([this, socket](const std::string& message, bool binary) {
-                std::lock_guard lock(mutex);
-                received.push_back(binary ? engine::Format("{0} bytes, the last one is {1}", message.size(),
-                                                           static_cast<int>(message.back()))
-                                          : message);
-                if (onMessage) onMessage(socket, message);
+            socket.OnMessage([calls, socket](const std::string& message, bool binary) {
+                std::lock_guard lock(calls->mutex);
+                calls->received.push_back(binary ? engine::Format("{0} bytes, the last one is {1}",
+                                                                  message.size(),
+                                                                  static_cast<int>(message.back()))
+                                                 : message);
+                if (calls->onMessage) calls->onMessage(socket, message);
             });
         });
     }
     /// Returns what the service has received. Sound is only described: "5120 bytes, the last one is 0".
     Lines ServerMessages() {
-        std::lock_guard lock(mutex);
-        return received;
+        std::lock_guard lock(calls->mutex);
+        return calls->received;
     }
     /// A response to the client's first message. The service sends nothing more.
     static void SendFirstGuess(const Socket& socket, const std::string& message) {
@@ -191,9 +192,15 @@ protected:
         return session;
     }
 
-    std::mutex mutex;
-    Lines received;
-    std::function<void(const Socket& socket, const std::string& message)> onMessage;
+    /// Shared with the server's thread, which can still receive messages while the fixture is destroyed.
+    struct Calls {
+        std::mutex mutex;
+        Lines received;
+        std::function<void(const Socket& socket, const std::string& message)> onMessage;
+    };
+    const std::shared_ptr<Calls> calls = std::make_shared<Calls>();
+    /// Called for each message that the service receives.
+    std::function<void(const Socket& socket, const std::string& message)>& onMessage = calls->onMessage;
 };
 
 TEST_F(RealtimeTest, TextGrowsWhileTheUserSpeaks) {
