@@ -254,7 +254,7 @@ TEST_F(HeadsetTest, ToastOpensInFrontOfTheUserEvenIfTheUiStaysInPlace) {
 
 TEST_F(HeadsetTest, MousePressesButtonOfWindow) {
     MoveHead(Eyes, {.right = 90});
-    const BaseUI& window = OpenWindow(StaysInPlace);
+    BaseUI& window = OpenWindow(StaysInPlace);
     SceneObject* button = SceneObject::Create("Button", &window.Owner(), true);
     button->AddComponent<engine::ui::Image>();
     int pressed = 0;
