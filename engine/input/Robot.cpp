@@ -372,7 +372,9 @@ bool Robot::RunStep(const ScriptStep& step, ScriptedInput& input) {
         m_alwaysNames.push_back(step.name);
         return true;
     }
-    if (step.verb == "key") return HoldKey(step, input);
+    if (step.verb == "key") {
+        return HoldButton(step, [&](bool down) { input.SetKey(*KeyNamed(step.name), down); });
+    }
 
     const bool needsHeadset = std::ranges::count(HeadsetVerbs, step.verb) > 0;
     return needsHeadset ? RunHeadsetStep(step) : RunPointerStep(step, input);
@@ -390,20 +392,21 @@ bool Robot::SavePicture(const ScriptStep& step) {
     return true;
 }
 
-/// Presses a key in the first frame of the step. Returns true when its time is over and the key is released.
-bool Robot::HoldKey(const ScriptStep& step, ScriptedInput& input) {
+/// Presses a key or button in the first frame of the step. Returns true when its time is over and the key or
+/// button is released.
+bool Robot::HoldButton(const ScriptStep& step, const std::function<void(bool down)>& setDown) {
     const double now = Application::Get().clock.UnscaledTime();
     const bool isPressed = m_stepFrame > 0;
     if (!isPressed) {
         m_pressTime = now;
-        input.SetKey(*KeyNamed(step.name), /*down=*/true);
+        setDown(true);
     }
     ++m_stepFrame;
 
     const float seconds = step.numbers[0];
     const bool keepsHolding = now - m_pressTime < seconds;
     if (keepsHolding) return false;
-    input.SetKey(*KeyNamed(step.name), /*down=*/false);
+    setDown(false);
     return true;
 }
 
@@ -419,7 +422,9 @@ bool Robot::RunHeadsetStep(const ScriptStep& step) {
         headset->EnableControllers(step.name != "away");
         return true;
     }
-    if (step.verb == "button") return HoldControllerButton(step);
+    if (step.verb == "button") {
+        return HoldButton(step, [&](bool down) { Input::Get().SetNamedButton(step.name, down); });
+    }
 
     // The other steps name the head or a hand. "aim" then names the object to point at, in `rest`.
     const auto node = EnumByName<TrackedNode>(step.name);
@@ -446,24 +451,6 @@ bool Robot::RunHeadsetStep(const ScriptStep& step) {
     // the camera's view.
     constexpr int FramesToFollow = 4;
     return m_stepFrame > FramesToFollow;
-}
-
-/// Presses a controller's button in the first frame of the step. Returns true when its time is over and the
-/// button is released.
-bool Robot::HoldControllerButton(const ScriptStep& step) {
-    const double now = Application::Get().clock.UnscaledTime();
-    const bool isPressed = m_stepFrame > 0;
-    if (!isPressed) {
-        m_pressTime = now;
-        Input::Get().SetNamedButton(step.name, /*down=*/true);
-    }
-    ++m_stepFrame;
-
-    const float seconds = step.numbers[0];
-    const bool keepsHolding = now - m_pressTime < seconds;
-    if (keepsHolding) return false;
-    Input::Get().SetNamedButton(step.name, /*down=*/false);
-    return true;
 }
 
 // --- Steps that press an object

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -77,9 +78,8 @@ private:
     // The functions that run a step are called once a frame, until they return true: the step is done then.
     bool RunStep(const ScriptStep& step, ScriptedInput& input);
     bool SavePicture(const ScriptStep& step);
-    bool HoldKey(const ScriptStep& step, ScriptedInput& input);
+    bool HoldButton(const ScriptStep& step, const std::function<void(bool down)>& setDown);
     bool RunHeadsetStep(const ScriptStep& step);
-    bool HoldControllerButton(const ScriptStep& step);
     bool RunPointerStep(const ScriptStep& step, ScriptedInput& input);
     bool Drag(const ScriptStep& step, ScriptedInput& input);
 
